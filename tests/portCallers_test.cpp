@@ -4,10 +4,14 @@
 
 #include "data/sock.h"
 #include "hal/serial/dataPort.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/lineMessages.h"
 #include "platform/osMsg.h"
 #include "platform/osVersion.h"
 #include "settings/links.h"
 #include "settings/ports.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/radioUser.h"
@@ -54,6 +58,18 @@ TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
                 EXPECT_EQ(next.heard, ".m0862103.069B\r.");
             }
         }
+    });
+}
+
+// Such as the line of a telephone.
+TEST(PortCallers, AControllerThatGoesLeavesSilentWhatOthersHaveSilenced) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        panel_Do("carrier 440.1 -70");
+        osMsg_Send(TASK_ID_PERS,
+                   InputFunctionRequest{.function = INPUT_FN_SILENCE, .active = true});
+        SimCaller(PORT).say(simController_Frame("q00"));
+        sim_RunFor(1000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker closed")) << audioPage_Text();
     });
 }
 

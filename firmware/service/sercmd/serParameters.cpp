@@ -31,7 +31,8 @@ namespace {
 
 constinit struct {
     bool hasVolume;
-    uint64_t heldKeys;  // a bit for each
+    bool silencesSpeaker;  // as others may, too
+    uint64_t heldKeys;     // a bit for each
     uint32_t timedKey;
     SoftTimer* keyTimer;
 } self{};
@@ -229,6 +230,7 @@ SerResult serCmd_ParamMode1C0B(SerCmdLink&, Value value) {  // for the display
 
 SerResult serCmd_ParamNotice2838(SerCmdLink&, Value value) {  // silences the speaker
     if (value.number > 1) return SER_UNKNOWN;
+    self.silencesSpeaker = value.number == 1;
     pers_PostFor(REQUESTER_SERIAL, SerialAudio{.choice = value.number});
     return SER_DONE;
 }
@@ -286,7 +288,7 @@ void serCmd_LetGo(SerCmdLink& link) {
     takeVolume(link, 0);
     if (!link.normalOperation) return;
     pers_EndSerialTalk();
-    serCmd_ParamNotice2838(link, {});
+    if (self.silencesSpeaker) serCmd_ParamNotice2838(link, {});
 }
 
 SerResult serCmd_CmdParameter(SerCmdLink& link, std::string_view payload) {
