@@ -8,6 +8,7 @@
 #include "bluetooth/devices/btVisibility.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/talk/publicAddress.h"
+#include "settings/controls.h"
 #include "settings/ports.h"
 #include "sim/air/air.h"
 #include "sim/bluetooth/btChip.h"
@@ -128,6 +129,25 @@ TEST(Bluetooth, AHeadsetLostDuringPublicAddressLeavesNoCarrierBehind) {
         talk(true);
         talk(false);
         EXPECT_FALSE(rfBlock_OnAir().keyed);
+    }));
+}
+
+// Whoever speaks hands-free, too, makes pauses.
+TEST(Bluetooth, AHeadsetTalksForAsLongAsItsButtonIsHeld) {
+    Personality pages = pages_Default();
+    pages.set(voiceKeying_atStart, 0, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        choose("Headset");
+        const struct {
+            const char* command;
+            bool transmits;
+        } steps[] = {{"bt talk Headset on", true},  {"speak on", true},
+                     {"speak off", true},           {"speak on", true},
+                     {"bt talk Headset off", true}, {"speak off", false}};
+        for (const auto& step : steps) {
+            panel(step.command, 1000);
+            EXPECT_EQ(rfBlock_OnAir().keyed, step.transmits) << "step " << &step - steps;
+        }
     }));
 }
 

@@ -228,5 +228,6 @@ void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
 }
 
 void dspDet_PostIndication(bool speaks) {
-    pers_PostRequest1c71(TransmitKey{.pressed = speaks, .source = TALK_KEY_HEADSET});
+    pers_PostRequest1c71(
+        TransmitKey{.pressed = speaks, .source = TALK_KEY_HEADSET, .secondSwitch = 1});
 }

@@ -48,7 +48,7 @@ struct TransmitKey : PersMessage {
     uint8_t pressed;
     uint32_t source;
     uint8_t unit;          // 0: any; else only this one's presses count
-    uint8_t secondSwitch;  // of the accessory: either holds the key down
+    uint8_t secondSwitch;  // either holds the key down; the headset's is its user's voice
 };
 constexpr auto pers_PostRequest1c71 = pers_Post<TransmitKey>;
 

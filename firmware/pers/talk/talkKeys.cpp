@@ -66,7 +66,7 @@ constexpr Key noKeys[] = {{TALK_KEY_MICROPHONE}, {TALK_KEY_ACCESSORY}, {TALK_KEY
 
 constinit struct {
     Key keys[TALK_KEYS];
-    bool accessoryPressed[2];  // two switches, one key
+    uint8_t switches[TALK_KEYS];  // that hold each key down, a bit for each
 
     uint8_t blocked;  // KeyClass, added up
     uint8_t modes;    // KeyMode, added up
@@ -381,15 +381,15 @@ void release(Key& key) {
 
 void onKey(const TransmitKey& request) {
     const bool pressed = request.pressed != 0;
-    if (request.source == TALK_KEY_ACCESSORY) {
-        self.accessoryPressed[request.secondSwitch != 0] = pressed;
-        if (!pressed && (self.accessoryPressed[0] || self.accessoryPressed[1])) return;
-    }
     if (request.source >= TALK_KEY_NONE) {
         sysErr_Record(pressed ? 950 : 1045, request.source);
         return;
     }
     // One key may have been pressed twice, by the headset's button and by its user's voice.
+    const auto bit = static_cast<uint8_t>(request.secondSwitch != 0 ? 2 : 1);
+    uint8_t& switches = self.switches[request.source];
+    switches = pressed ? switches | bit : switches & ~bit;
+    if (!pressed && switches != 0) return;
     Key& key = self.keys[request.source];
     if (!pressed) {
         linkSlot_ReleasePublic(request.source);
@@ -447,7 +447,7 @@ void block(Key& key) {
 
 void linkSlot_LoadConfiguration() {
     std::ranges::copy(noKeys, self.keys);
-    self.accessoryPressed[0] = self.accessoryPressed[1] = false;
+    for (uint8_t& switches : self.switches) switches = 0;
     self.blocked = 0;
     self.modes = KEY_MODE_WITHOUT_CALL;
     self.emergency = self.defersDmr = self.held = self.defers = self.showsBlocked = false;

@@ -370,7 +370,9 @@ void txKey_RequestSource2() {
 }
 
 void txKey_EndSource2() {
-    if (self.sources[TALK_KEY_HEADSET].granted) txKey_End(TALK_KEY_HEADSET);
+    const TxKeySource& headset = self.sources[TALK_KEY_HEADSET];
+    if (headset.granted && !headset.pressed)
+        txKey_End(TALK_KEY_HEADSET);  // else its button is down
 }
 
 void txKey_DeselectSource() {
