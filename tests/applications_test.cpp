@@ -124,6 +124,18 @@ TEST(Applications, NeitherTheyNorAFootSwitchCutOffWhoeverTalks) {
     }));
 }
 
+TEST(Applications, TalkToTheChosenGroupWhateverTheUserLooksAt) {
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            EXPECT_TRUE(user_Chooses("Calls/Call a unit").starts_with("Call a unit / [Unit 2002]"));
+            app.put(INTENT);
+            sim_RunFor(2000);
+            EXPECT_EQ(app.session(), "200 out dmr-unit:2001 > dmr-group:101");
+        },
+        onDmr());
+}
+
 TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimApplication app;
