@@ -767,6 +767,26 @@ TEST(DmrSiteCalls, WhoeverWasCalledRingsNoLongerOnceTheCallerIsCalledHimself) {
     simDmr_Calls(site, {busy, caller, called});
 }
 
+TEST(DmrSiteCalls, WhoeverWasCalledRingsNoLongerAlsoIfTheSecondCallerHangsUpAtOnce) {
+    SimSite site("dmr");
+    const auto busy = [](TrunkedRadio& radio) {
+        radio.dial("2003");
+        EXPECT_EQ(simDmr_WhereAt(4), ON_CONTROL);
+    };
+    const auto caller = [](TrunkedRadio& radio) {
+        simDmr_At(1.5);
+        radio.dial("2001");
+        simDmr_At(1.6);
+        radio.send("86");
+        simDmr_At(4);
+    };
+    const auto called = [](TrunkedRadio&) {
+        EXPECT_EQ(simDmr_WhereAt(1.5), "5/1 rings");
+        EXPECT_EQ(simDmr_WhereAt(4), ON_CONTROL);
+    };
+    simDmr_Calls(site, {busy, caller, called});
+}
+
 TEST(DmrSiteCalls, TwoWhoCallEachOtherAtOnceHaveOneCall) {
     SimSite site("dmr");
     const auto caller = [&](TrunkedRadio& radio) {

@@ -24,6 +24,7 @@ struct Exchange {
     bool isClosing;    // declined or cancelled: only the last word is missing
     bool hasAnswered;  // by random access
     bool withdraws;    // the radio's own call, which has given way
+    bool isCancelled;  // by the caller
     bool userHasActed;
     bool isData;
     uint32_t caller;
@@ -101,6 +102,7 @@ void dmrIncoming_Answer(bool declines) {
 
 void onWithdrawn(DmrSigResult) {
     self.call.withdraws = false;
+    if (self.call.isCancelled) return dmrIncoming_End(TERM_CLEAR_BY_OTHER);
     if (self.call.hasAnswered) sendAnswer();
 }
 void heardAgain() {
@@ -120,7 +122,8 @@ void onRingingOver(TimeoutHolder*) {
 // --- Requests
 
 void dmrIncoming_AckDone(DmrSigResult result) {
-    if (result == DMR_SIG_DONE && self.call.isClosing) dmrIncoming_End(TERM_CLEAR_BY_OTHER);
+    const bool isOver = self.call.isClosing && !self.call.withdraws;
+    if (result == DMR_SIG_DONE && isOver) dmrIncoming_End(TERM_CLEAR_BY_OTHER);
 }
 
 void dmrIncoming_ReportCall() {
@@ -206,7 +209,8 @@ void onDataRequest(const DmrAhoy& ahoy) {
 
 void onCancel(const DmrAhoy& ahoy) {
     if (!self.call.isHeld) return;
-    dmrRaReq_Cancel();
+    self.call.isCancelled = true;
+    if (!self.call.withdraws) dmrRaReq_Cancel();  // or the one whom this radio has called rings on
     hunt_SendCallMgrIndicationB(TERM_RECEIVE_FAILED, caller());
     dmrIncoming_ReportEnd();
     beginClosing();
