@@ -169,7 +169,7 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
         onDmrWith({}));
 }
 
-TEST(DmrServices, WhoCallsWhileAnAlarmRingsIsHeardAndMissed) {
+TEST(DmrServices, WhoCallsWhileAnAlarmRingsIsHeardAndMissedUnlessAnswered) {
     const auto calls = [] {
         sim_RunUntil(5000);
         SimController().ask("d72002");
@@ -182,13 +182,19 @@ TEST(DmrServices, WhoCallsWhileAnAlarmRingsIsHeardAndMissed) {
         simPanel_Press("left");
         EXPECT_TRUE(simPanel_WaitFor("Missed call / Unit 2003")) << simPanel_Text();
     };
+    const auto answers = [] {
+        simDmr_Talk(8000, 9000);
+        EXPECT_FALSE(simPanel_WaitFor("Missed call", 10'000)) << simPanel_Text();
+    };
     const auto needsHelp = [] {
         SimController port;
         port.ask("f20", 1000);
         port.ask("f22");
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp), simDmr_Radio(SIM_DMR_DIRECT, hears),
-               simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    for (const std::function<void()>& user : {std::function<void()>(hears), {answers}}) {
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp), simDmr_Radio(SIM_DMR_DIRECT, user),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    }
 }
 
 // Together they would cover each other's answers. The rest still ring.

@@ -17,6 +17,7 @@
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/shortData.h"
 #include "pers/messages/statusSend.h"
+#include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -87,6 +88,8 @@ void dmrCall_OnTalkerUpdate(DmrCallInfo call) {
     NameRecord party = partyOf(call);
     linkCall_FillName(&party);
     callSess_DropMissedCandidate();
+    // Whoever speaks with a unit needn't call it back.
+    if (!call.group) recQueue_RemoveMatching(call.party, SERVICE_WORD_NONE, "", 0);
     showParty(call, party);
 }
 
