@@ -37,10 +37,11 @@ constexpr Network networks[] = {
 };
 
 constexpr unsigned NOBODY = MOST;
-struct Told {             // what a terminal has said, for the others to compare
-    unsigned inCallWith;  // of the people; not in a group's call
-    uint32_t sinceMs;     // he believes that, and the other one doesn't
-    unsigned texts;       // written; by their numbers:
+struct Told {          // what a terminal has said, for the others to compare
+    unsigned with;     // whom of the people he calls, or is called by; not a group's call
+    bool isMutual;     // the other one must know of it, too
+    uint32_t sinceMs;  // he doesn't
+    unsigned texts;    // written; by their numbers:
     unsigned to[MOST_TEXTS];
     bool isSaidToArrive[MOST_TEXTS];
     bool hasCome[MOST_TEXTS];
@@ -133,20 +134,23 @@ struct Person {
         if (type == "b2" || type == "b5") return;
         note("  " + message);
         const unsigned party = personAt(message.substr(2, 6));
-        if (type == "a4") groupCalls = message.ends_with("20");
-        if (type == "a4" || type == "a5") phase = IS_CALLED;
-        if (type == "c4" || type == "c5") {
-            table.told[self].inCallWith = type == "c5" && groupCalls ? NOBODY : party;
-            table.told[self].sinceMs = fleetUser_NowMs();
+        Told& own = table.told[self];
+        const bool rings = type == "a4" || type == "a5", isUp = type == "c4" || type == "c5";
+        if (rings) groupCalls = message.ends_with("20");
+        if (rings || isUp || type == "d4") {
+            const bool isGroups = type != "c4" && type != "d4" && groupCalls;
+            own.with = isGroups ? NOBODY : party;
+            own.isMutual = type != "d4";
+            own.sinceMs = fleetUser_NowMs();
         }
-        if (type == "c4" || type == "c5") phase = IN_CALL;
+        if (rings) phase = IS_CALLED;
+        if (isUp) phase = IN_CALL;
         if (type == "86" || type == "a6" || type == "e4" || type == "e5") {
-            table.told[self].inCallWith = NOBODY;
+            own.with = NOBODY;
             phase = IDLE;
         }
         if (type >= "81" && type <= "83") receive(message);
         if (!awaitsReport) return;
-        Told& own = table.told[self];
         const unsigned last = own.texts - 1;
         if (type == "c0" && party == own.to[last] && party != NOBODY)
             own.isSaidToArrive[last] = true;
@@ -179,13 +183,14 @@ struct Person {
     }
     void checkCall() {
         Told& own = table.told[self];
-        if (own.inCallWith == NOBODY) return;
+        if (own.with == NOBODY || !own.isMutual) return;
         const uint32_t ms = fleetUser_NowMs();
-        if (table.told[own.inCallWith].inCallWith == self || ms < table.fadesUntilMs) {
+        if (table.told[own.with].with == self || ms < table.fadesUntilMs) {
             own.sinceMs = ms;
         } else if (ms > own.sinceMs + NOTICED_MS) {
-            ADD_FAILURE() << ms << ": " << self + 1 << " is alone in his call with "
-                          << std::exchange(own.inCallWith, NOBODY) + 1;
+            ADD_FAILURE() << ms << ": " << self + 1
+                          << (phase == IN_CALL ? " is alone in his call with " : " rings for ")
+                          << std::exchange(own.with, NOBODY) + 1 << " who doesn't know";
         }
     }
     void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
@@ -309,7 +314,7 @@ void playOn(const Network& network, uint32_t seed) {
                       .people = people,
                       .seed = seed,
                       .chance = std::mt19937(seeds)};
-            table.told[self].inCallWith = NOBODY;
+            table.told[self].with = NOBODY;
             he.note("starts");
             he.waitUntil(BEGINS_MS);
             he.play();
