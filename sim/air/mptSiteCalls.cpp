@@ -175,7 +175,7 @@ SiteMptAnswered sendingSegment(const SiteCallRef& call, size_t next) {
             return;
         }
         siteExchange_Offered(call, outcome);
-        if (next != 0) {
+        if (next != 0 || outcome == SITE_DONE) {
             mptSiteControl_Ask(aboutMessage(Mpt::AHYX, *call), 1, [](const SiteOctets*) {});
         }
     };

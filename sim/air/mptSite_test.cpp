@@ -165,6 +165,15 @@ TEST(MptSite, FetchesAndPassesOnWhatIsAppended) {
         > > ACK 1/200 to 1/201, done
         > > AHYX message to 1/201
         < 8106 4C23 FF90
+        < 8106 4C5C 1910
+        > > AHYC 1/200 for message
+        < 8106 4CC0 20C8 7D21 A400 0000
+        > > AHY message to 1/201
+        < 8106 4C48 1900  # the sender gives up, and 201 would wait for him
+        > > ACK 1/200 to 1/201, cancelled
+        < 8106 4C23 FF80
+        > > AHYX message to 1/201
+        < 8106 4C23 FF90
         < 8106 3C5C 1910
         > > AHYC
         < 8106 3CC0 20C8 7D21 A400 0000
