@@ -122,6 +122,7 @@ uint32_t nextStart(uint32_t position, uint32_t size) {
 }
 
 void onWritten(FlashProgramRequest* request);
+void onWorn(FlashProgramRequest* request);
 
 // Type and length come first, with markers: a type above 63 tells that they are not complete.
 void writePiece() {
@@ -140,6 +141,7 @@ void writePiece() {
         .lastMarker = first ? 6u : 0u,
         .source = log.ring + source,
         .done = onWritten,
+        .failed = onWorn,
     };
     flash_QueueProgram(&self.request);
 }
@@ -174,6 +176,14 @@ void onWritten(FlashProgramRequest* request) {
     if (self.formatWanted) return osMsg_PostCall(TASK_ID_DATABASE, format);
     log.busy = 0;
     flush();
+}
+
+// The log ends before a block that takes no writes, as if the flash were full.
+void onWorn(FlashProgramRequest*) {
+    ErrorLogRegion& log = *self.region;
+    log.flashEnd = partitionSize();
+    if (self.formatWanted) return osMsg_PostCall(TASK_ID_DATABASE, format);
+    log.busy = 0;
 }
 
 void append(const RecordHead& record) {
@@ -244,10 +254,8 @@ void read(uint32_t position, uint32_t length, void* destination) {
 void program(uint32_t position, const uint8_t* bytes, uint32_t length) {
     for (uint32_t i = 0; i < length; i++) {
         const uint32_t target = position + i;
-        if (!flash_Program(FLASH_ERROR_LOG, target / blockSize(), target % blockSize(), 1,
-                           bytes + i)) {
-            sysErr_FatalStop(target);
-        }
+        const uint32_t block = target / blockSize();
+        if (!flash_Program(FLASH_ERROR_LOG, block, target % blockSize(), 1, bytes + i)) return;
     }
 }
 
@@ -286,11 +294,13 @@ void format() {
     ErrorLogRegion& log = *self.region;
     self.formatWanted = true;
     log.ready = 0;
+    bool erased = true;
     for (uint32_t block = 0; block < flash_PartitionBlockCount(FLASH_ERROR_LOG); block++) {
-        if (!flashRam_EraseBlock(FLASH_ERROR_LOG, block)) sysErr_FatalStop(block);
+        erased = flashRam_EraseBlock(FLASH_ERROR_LOG, block) && erased;
     }
     const SchedulerLock lock;  // nobody's record may come before the first one
     clearRing(log.ringSize);
+    if (!erased) log.flashEnd = partitionSize();
     log.ready = 1;
     self.formatWanted = false;
     self.eventWritten = false;  // the next one brings the time of day again

@@ -7,6 +7,7 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osVersion.h"
+#include "sim/board/norFlash.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
 #include "sim/testing/jsonCheck.h"
@@ -141,6 +142,31 @@ TEST(ErrorLog, KeepsTheLastRecordsBeforeACrash) {
                                }
                            }),
                   SIM_FINISHED);
+    }
+}
+
+TEST(ErrorLog, ABlockThatTakesNoWritesStopsNothing) {
+    static bool takesPrograms, takesErases, isWorn;
+    const auto fails = [](const FlashStep& step) {
+        return isWorn && !(step.kind == FLASH_STEP_ERASE ? takesErases : takesPrograms);
+    };
+    for (const bool programs : {false, true}) {
+        takesPrograms = programs;
+        takesErases = !programs;
+        for (int start = 0; start < 3; start++) {
+            isWorn = start > 0;
+            EXPECT_EQ(sim_Boot(~0u,
+                               [&] {
+                                   norFlash_FailWhen(fails);
+                                   sim_StartErrorLog();
+                                   sysErr_Record(41);
+                                   sim_RunFor(10);
+                                   sysErr_LogFormat();
+                                   sysErr_Record(42);
+                                   sim_RunFor(1'000);
+                               }),
+                      SIM_FINISHED);
+        }
     }
 }
 

@@ -115,11 +115,12 @@ uint16_t status() {
            (self.program.suspended ? PROGRAM_SUSPENDED : 0);
 }
 
-// What a failing operation leaves of its cells is chance.
+// What a failing operation leaves of its cells is chance, and often nothing has happened to them.
 bool change(const FlashStep& step) {
     const bool fails = self.fails && self.fails(step);
     if (fails) {
-        flashCells_Tear(step, FLASH_TEAR_MIXED, ++self.failures);
+        const FlashTear tear = ++self.failures / 3 % 2 ? FLASH_TEAR_MIXED : FLASH_TEAR_UNTOUCHED;
+        flashCells_Tear(step, tear, self.failures);
     } else {
         flashCells_Change(step);
     }

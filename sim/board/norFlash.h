@@ -7,6 +7,7 @@
 
 void norFlash_PowerOn();
 void norFlash_TakeRealTime();
-// Asks before each program and erase whether it fails. One that does leaves its cells mixed.
+// Asks before each program and erase whether it fails. One that does leaves its
+// cells mixed, or as they were.
 void norFlash_FailWhen(bool (*fails)(const FlashStep& step));
 void norFlash_SetUniqueId(uint64_t id);  // as the chip's maker does, once

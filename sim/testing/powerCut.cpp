@@ -38,6 +38,7 @@ struct Log {
 
 constinit struct {
     Log* log;
+    unsigned operations;  // until the cut
     unsigned operationsLeft;
 } self{};
 
@@ -66,7 +67,7 @@ void writeDown(const FlashStep& step) {
 
 void cutInLastOne(const FlashStep& step) {
     if (step.kind == FLASH_STEP_NOTE || --self.operationsLeft > 0) return;
-    flashCells_Tear(step, FLASH_TEAR_MIXED, reinterpret_cast<uintptr_t>(step.place));
+    flashCells_Tear(step, FLASH_TEAR_MIXED, self.operations);
     runEnd_Leave(RUN_END_POWER_CUT);
 }
 
@@ -243,7 +244,7 @@ bool cutEach(const Steps& steps, const std::function<void()>& check, const Power
 
 SimEnd sim_Boot(unsigned operations, const std::function<void()>& program) {
     const SimEnd end = run(program, [operations] {
-        self.operationsLeft = operations;
+        self.operations = self.operationsLeft = operations;
         flashCells_Watch(operations == ~0u ? nullptr : cutInLastOne);
     });
     if (end == SIM_POWER_CUT) stateFiles_Clear(STATE_RAM);

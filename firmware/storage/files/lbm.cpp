@@ -517,8 +517,11 @@ void run() {
     if (!self.ready) return;  // nothing is known of the flash
     grantBuffers();
     endSyncs();
-    constexpr void (*steps[])() = {lbm_ContinueMove, dropDoomedSlot, continueCommit, writeNext,
-                                   refuseBuffers,    overwriteOld,   eraseAhead};
+    if (lbmFlash_Busy()) return;
+    lbm_ContinueMove();
+    if (lbm_MovesBeforeAll()) return;
+    constexpr void (*steps[])() = {dropDoomedSlot, continueCommit, writeNext,
+                                   refuseBuffers,  overwriteOld,   eraseAhead};
     for (auto* step : steps) {
         if (lbmFlash_Busy()) return;
         step();
@@ -764,6 +767,11 @@ bool lbm_IsShown(const LbmSlotHeader& header, uint16_t slot) {
                            return version.references && version.file == header.file &&
                                   version.map[header.block] == slot;
                        });
+}
+
+bool lbm_IsUsed(const LbmSlotHeader& header, uint16_t slot) {
+    return header.file < LBM_FILE_COUNT && header.block < blockCounts[header.file] &&
+           lbm_SlotMoved(header, slot, slot);
 }
 
 bool lbm_SlotMoved(const LbmSlotHeader& header, uint16_t from, uint16_t to) {

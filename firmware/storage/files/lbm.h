@@ -83,5 +83,6 @@ void lbm_AbandonWrite(LbmVersion** version);  // releases it as well
 
 void lbm_Wake();  // something has changed: looks for what can go on
 struct LbmSlotHeader;
-bool lbm_IsShown(const LbmSlotHeader& header, uint16_t slot);                 // by any version
+bool lbm_IsShown(const LbmSlotHeader& header, uint16_t slot);  // by any version
+bool lbm_IsUsed(const LbmSlotHeader& header, uint16_t slot);   // likewise, or it has to go first
 bool lbm_SlotMoved(const LbmSlotHeader& header, uint16_t from, uint16_t to);  // false: not needed

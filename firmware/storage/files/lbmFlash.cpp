@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <iterator>
+#include <utility>
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/kernel.h"
@@ -27,11 +28,26 @@ constexpr uint32_t BLOCK_HEADER = 0x4F00;  // format 4
 constexpr uint32_t BLOCK_HEADER_MASK = 0xFF00;
 constexpr uint32_t SLOT_HEADER = 0xC0000FE0;  // the bits that every slot has, free ones as well
 
+// What the next start has to know of a block. It lies in a partition of its own, a word for each,
+// where each step clears one bit.
+enum BlockTrust : uint16_t {
+    TRUSTED = 0xFFFF,
+    FAILING = 0xFFFE,   // takes no more writes
+    GIVEN_UP = 0xFFFD,  // and nothing in it counts
+};
+
 constinit struct {
     bool busy;
     LbmSlot written = LBM_NO_SLOT;  // is read from the image until it is on flash
     SlotImage image;
+    LbmSlot changed = LBM_NO_SLOT;  // its state
     Be32LowFirst header;
+    uint8_t failed = LBM_ERASE_BLOCKS;
+    struct {
+        LbmSlot slot = LBM_NO_SLOT;
+        SlotImage image;
+    } lost;  // what a failing block hasn't taken
+    BlockTrust trust[LBM_ERASE_BLOCKS];
     FlashProgramRequest program;
     FlashEraseRequest erase;
     uint16_t eraseCount;
@@ -47,7 +63,10 @@ uint32_t readHeader(uint8_t block, uint32_t offset) {
     return header;
 }
 
-uint32_t readHeader(LbmSlot slot) { return readHeader(slot >> 8, offsetOf(slot)); }
+uint32_t readHeader(LbmSlot slot) {
+    if (slot == self.lost.slot) return self.lost.image.header;
+    return readHeader(slot >> 8, offsetOf(slot));
+}
 
 uint32_t makeHeader(uint8_t file, uint32_t block) {
     return SLOT_HEADER | LBM_SLOT_NEW | block << 16 | uint32_t{file} << 12;
@@ -95,9 +114,30 @@ LbmBlockState decodeBlock(uint32_t header) {
 
 // --- At once, for the mount and before an erase
 
+void noteTrust(uint8_t block, BlockTrust trust) {
+    if (self.trust[block] <= trust) return;
+    self.trust[block] = trust;
+    const Be16 word = trust;
+    if (!flash_Program(FLASH_BAD_BLOCKS, 0, block * sizeof word, sizeof word, &word)) {
+        sysErr_FatalStop(block, trust);
+    }
+}
+
+void readTrust() {
+    for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
+        Be16 word;
+        flash_ReadOrDie(FLASH_BAD_BLOCKS, 0, block * sizeof word, sizeof word, &word);
+        self.trust[block] = TRUSTED;
+        if (word == FAILING) self.trust[block] = FAILING;
+        if (word == GIVEN_UP || word == (GIVEN_UP & FAILING)) self.trust[block] = GIVEN_UP;
+    }
+}
+
+// What a failing block doesn't take is known to the mount, and true again at the next one.
 void programHeaderNow(uint8_t block, uint32_t offset, Be32LowFirst header) {
+    if (self.trust[block] != TRUSTED) return;
     if (!flash_Program(FLASH_FILES, block, offset, sizeof header, &header)) {
-        sysErr_FatalStop(block, offset);
+        noteTrust(block, FAILING);
     }
 }
 
@@ -108,11 +148,12 @@ void setStateNow(LbmSlot slot, LbmSlotState state) {
 // An erase that was cut short can leave a header that looks valid, but hardly two.
 LbmBlockState readValidState(uint8_t block) {
     const bool valid = (readHeader(LbmSlot(block << 8)) & SLOT_HEADER) == SLOT_HEADER;
-    return valid ? lbmFlash_ReadBlockState(block) : LBM_BLOCK_DISCARDED;
+    return valid ? decodeBlock(readHeader(block, 0)) : LBM_BLOCK_DISCARDED;
 }
 
 // The highest state bit first: a torn LBM_BLOCK_MOVING would read as LBM_BLOCK_MOVED.
 void discardBlock(uint8_t block) {
+    if (self.trust[block] != TRUSTED) return noteTrust(block, GIVEN_UP);
     constexpr Be32LowFirst zeros[2] = {0, 0};  // of the block and of its first slot
     const uint32_t header = readHeader(block, 0);
     if (header == 0 && readHeader(block, sizeof header) == 0) return;
@@ -122,13 +163,31 @@ void discardBlock(uint8_t block) {
         return;
     }
     // A worn block may keep its bits, as long as nobody takes them for content.
-    if (readValidState(block) != LBM_BLOCK_DISCARDED) sysErr_FatalStop(block, header);
+    if (readValidState(block) != LBM_BLOCK_DISCARDED) noteTrust(block, GIVEN_UP);
 }
 
 // --- One after the other, for a store at work
 
+void endProgram() {
+    self.busy = false;
+    self.written = self.changed = LBM_NO_SLOT;
+    lbm_Wake();
+}
+
+void keepLost(LbmSlot slot) {
+    SlotImage& image = self.lost.image;
+    if (slot == self.written) {
+        image = self.image;
+    } else {
+        lbmFlash_ReadSlotData(slot, 0, sizeof image.data, image.data);
+        image.header = self.header;
+    }
+    self.lost.slot = slot;
+}
+
 void queueProgram(uint8_t block, uint32_t offset, const void* source, uint32_t length,
                   uint32_t lastMarker) {
+    if (self.trust[block] != TRUSTED) return endProgram();
     self.busy = true;
     self.program = {
         .partition = FLASH_FILES,
@@ -138,11 +197,13 @@ void queueProgram(uint8_t block, uint32_t offset, const void* source, uint32_t l
         .firstMarker = lastMarker ? FIRST_MARKER : 0,
         .lastMarker = lastMarker,
         .source = source,
-        .done =
-            [](FlashProgramRequest*) {
-                self.busy = false;
-                self.written = LBM_NO_SLOT;
-                lbm_Wake();
+        .done = [](FlashProgramRequest*) { endProgram(); },
+        .failed =
+            [](FlashProgramRequest* request) {
+                self.failed = static_cast<uint8_t>(request->block);
+                if (self.written != LBM_NO_SLOT) keepLost(self.written);
+                if (self.changed != LBM_NO_SLOT) keepLost(self.changed);
+                endProgram();
             },
     };
     flash_QueueProgram(&self.program);
@@ -207,6 +268,12 @@ void readEraseCounts(Mount& mount) {
 
 // False, here and below: the store contradicts itself.
 bool takeCommitted(Mount& mount, LbmSlot slot, LbmSlot& entry) {
+    const bool isFailing = self.trust[slot >> 8] == FAILING;
+    if (entry != LBM_NO_SLOT && (isFailing || self.trust[entry >> 8] == FAILING)) {
+        mount.blocks[(isFailing ? slot : entry) >> 8].used--;
+        if (!isFailing) entry = slot;
+        return true;
+    }
     if (entry != LBM_NO_SLOT && slot >> 8 == mount.moved) {
         const uint8_t source = entry >> 8;
         if (source == mount.moved) return false;
@@ -290,7 +357,8 @@ bool mountOnce(Mount& mount) {
     }
     for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
         mount.blocks[block] = {};
-        mount.states[block] = readValidState(block);
+        const bool isGivenUp = self.trust[block] == GIVEN_UP;
+        mount.states[block] = isGivenUp ? LBM_BLOCK_DISCARDED : readValidState(block);
         if (mount.states[block] == LBM_BLOCK_DISCARDED) discardBlock(block);
     }
     readEraseCounts(mount);
@@ -319,7 +387,19 @@ bool mountOnce(Mount& mount) {
 
 bool lbmFlash_Busy() { return self.busy; }
 
-LbmBlockState lbmFlash_ReadBlockState(uint8_t block) { return decodeBlock(readHeader(block, 0)); }
+uint8_t lbmFlash_TakeFailedBlock() { return std::exchange(self.failed, LBM_ERASE_BLOCKS); }
+
+void lbmFlash_NoteFailing(uint8_t block) { noteTrust(block, FAILING); }
+
+void lbmFlash_Discard(uint8_t block) {
+    discardBlock(block);
+    const SchedulerLock lock;
+    if (self.lost.slot >> 8 == block) self.lost.slot = LBM_NO_SLOT;
+}
+
+LbmBlockState lbmFlash_ReadBlockState(uint8_t block) {
+    return self.trust[block] == TRUSTED ? decodeBlock(readHeader(block, 0)) : LBM_BLOCK_DISCARDED;
+}
 
 void lbmFlash_SetBlockState(uint8_t block, LbmBlockState state) {
     const uint32_t header = readHeader(block, 0);
@@ -344,6 +424,7 @@ bool lbmFlash_IsErased(const void* data, uint32_t length) {
 // The header goes first: an erase that is cut short must not bring discarded slots back.
 void lbmFlash_EraseBlock(uint8_t block, uint16_t eraseCount) {
     discardBlock(block);
+    if (self.trust[block] != TRUSTED) return endProgram();
     self.busy = true;
     self.eraseCount = eraseCount;
     self.erase = {
@@ -370,6 +451,7 @@ LbmSlotHeader lbmFlash_ReadSlotHeader(LbmSlot slot) { return decode(readHeader(s
 // The state lies in the first word of the header; the second one doesn't change.
 void lbmFlash_SetSlotState(LbmSlot slot, LbmSlotState state) {
     self.header = withState(readHeader(slot), state);
+    self.changed = slot;
     queueProgram(slot >> 8, offsetOf(slot), &self.header, sizeof(Be16), 0);
 }
 
@@ -380,8 +462,9 @@ void lbmFlash_WriteSlot(LbmSlot slot, uint8_t file, uint32_t block, const uint8_
     queueImage(slot);
 }
 
-void lbmFlash_CopySlot(LbmSlot from, LbmSlot to) {
-    flash_ReadOrDie(FLASH_FILES, from >> 8, offsetOf(from), sizeof self.image, &self.image);
+void lbmFlash_CopySlot(LbmSlot from, LbmSlot to, LbmSlotState state) {
+    self.image.header = withState(readHeader(from), state);
+    lbmFlash_ReadSlotData(from, 0, sizeof self.image.data, self.image.data);
     queueImage(to);
 }
 
@@ -400,8 +483,10 @@ void lbmFlash_OverwriteSlot(LbmSlot slot) {
 void lbmFlash_ReadSlotData(LbmSlot slot, uint32_t offset, uint32_t length, void* destination) {
     {
         const SchedulerLock lock;
-        if (slot == self.written) {
-            memcpy(destination, self.image.data + offset, length);
+        for (const auto& [kept, image] :
+             {std::pair(self.written, &self.image), std::pair(self.lost.slot, &self.lost.image)}) {
+            if (slot != kept) continue;
+            memcpy(destination, image->data + offset, length);
             return;
         }
     }
@@ -411,6 +496,7 @@ void lbmFlash_ReadSlotData(LbmSlot slot, uint32_t offset, uint32_t length, void*
 
 void lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
                     LbmBlockInfo (&blocks)[LBM_ERASE_BLOCKS]) {
+    readTrust();
     Mount mount{.maps = maps, .blocks = blocks};
     if (!mountOnce(mount)) {
         // Every start would stop here. After some of them the radio does without its files, so that
@@ -419,5 +505,9 @@ void lbmFlash_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT],
         for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) discardBlock(block);
         mount = {.maps = maps, .blocks = blocks};
         if (!mountOnce(mount)) sysErr_FatalStop(mount.duplicate, mount.moved);
+    }
+    for (uint8_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
+        blocks[block].worn = self.trust[block] != TRUSTED;
+        blocks[block].failing = self.trust[block] == FAILING;
     }
 }

@@ -41,10 +41,17 @@ struct LbmBlockInfo {  // of an erase block
     uint8_t free;     // at its end: slots are used in order
     uint8_t used;     // slots that the next start or a version in RAM needs
     uint8_t readers;  // who read at this moment
-    bool worn;        // can't be erased: left out
+    bool worn;        // can't be written or erased: left out
+    bool failing;     // likewise, but has content that others need
 };
 
 bool lbmFlash_Busy();
+
+// A block that takes no more writes. What it should have taken last is read as if it had.
+uint8_t lbmFlash_TakeFailedBlock();  // since the last call; LBM_ERASE_BLOCKS: none
+void lbmFlash_NoteFailing(
+    uint8_t block);                    // where another one has the same content, that one counts
+void lbmFlash_Discard(uint8_t block);  // nothing in it counts any more, now or later
 
 LbmBlockState lbmFlash_ReadBlockState(uint8_t block);
 void lbmFlash_SetBlockState(uint8_t block, LbmBlockState state);
@@ -56,7 +63,7 @@ void lbmFlash_EraseBlock(uint8_t block,
 LbmSlotHeader lbmFlash_ReadSlotHeader(LbmSlot slot);
 void lbmFlash_SetSlotState(LbmSlot slot, LbmSlotState state);
 void lbmFlash_WriteSlot(LbmSlot slot, uint8_t file, uint32_t block, const uint8_t* data);
-void lbmFlash_CopySlot(LbmSlot from, LbmSlot to);
+void lbmFlash_CopySlot(LbmSlot from, LbmSlot to, LbmSlotState state);
 bool lbmFlash_IsOverwritten(LbmSlot slot);
 void lbmFlash_OverwriteSlot(LbmSlot slot);  // its data with zeros
 void lbmFlash_ReadSlotData(LbmSlot slot, uint32_t offset, uint32_t length, void* destination);

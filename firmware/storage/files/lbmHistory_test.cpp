@@ -50,6 +50,14 @@ struct Reader {
     LbmVersion* version;
     Content content;
 };
+// An erase block that takes no programs, no erases, or neither, from some moment on.
+struct DeadBlock {
+    uint32_t number;
+    bool takesPrograms;
+    bool takesErases;
+    uint32_t start;
+    uint32_t flashStep;
+};
 
 constinit struct {
     std::mt19937* random;
@@ -60,7 +68,9 @@ constinit struct {
     uint32_t steps;
     uint32_t flashSteps;
     uint32_t failsOneIn;  // flash operations; 0: none
-    uint32_t wornBlock;   // address of one that can't be erased; 0: none
+    DeadBlock deadBlocks[4];
+    uint32_t deadCount;
+    uint32_t startNumber;
     uint32_t usedBlocks;  // of each file, in percent
     bool failed;          // the last flash operation
     bool ends;
@@ -207,9 +217,12 @@ bool fails(const FlashStep& step) {
         ADD_FAILURE() << "the store goes in a circle";
         exit(1);
     }
-    if (self.wornBlock && step.kind == FLASH_STEP_ERASE &&
-        step.place == stateFiles_Map(STATE_NOR) + self.wornBlock) {
-        return true;
+    const auto place = static_cast<uint32_t>(step.place - stateFiles_Map(STATE_NOR));
+    for (uint32_t i = 0; i < self.deadCount; i++) {
+        const DeadBlock& dead = self.deadBlocks[i];
+        if (place / 0x10000 != 6 + dead.number || self.startNumber < dead.start) continue;
+        if (self.startNumber == dead.start && self.flashSteps < dead.flashStep) continue;
+        if (!(step.kind == FLASH_STEP_ERASE ? dead.takesErases : dead.takesPrograms)) return true;
     }
     const uint32_t rarity = self.failsOneIn * (step.kind == FLASH_STEP_ERASE ? 1 : 100);
     self.failed = rarity && !self.failed && oneIn(rarity);  // the next try succeeds
@@ -344,21 +357,30 @@ void age(uint32_t seed) {
 
 TEST(LbmHistory, WhatWasConfirmedIsThereWhateverHappens) {
     sim_PlaySeeds(6, [](uint32_t seed) {
-        std::mt19937 random(seed);
+        std::mt19937 generator(seed);
+        const auto random = [&] { return static_cast<uint32_t>(generator()); };
         memset(stateFiles_Map(STATE_NOR), 0xFF, stateFiles_Size(STATE_NOR));
         memset(&model(), 0xFF, sizeof(Model));
         constexpr uint32_t fills[] = {1, 30, 60, 90, 100};
         self.usedBlocks = fills[random() % std::size(fills)];
-        self.failsOneIn = self.wornBlock = 0;
+        self.failsOneIn = self.deadCount = 0;
         ASSERT_EQ(sim_Boot(~0u, [&] { age(seed); }), SIM_FINISHED);
         constexpr uint32_t failures[] = {0, 0, 3, 20};
         self.failsOneIn = failures[random() % std::size(failures)];
-        if (random() % 4 == 0) self.wornBlock = 0x60000 + random() % 48 * 0x10000;
+        constexpr uint32_t deadCounts[] = {0, 0, 1, std::size(self.deadBlocks)};
+        self.deadCount = deadCounts[random() % std::size(deadCounts)];
+        // A store that is nearly full can lose one, not several at once.
+        if (self.usedBlocks > 60) self.deadCount = std::min(self.deadCount, 1u);
+        for (DeadBlock& dead : self.deadBlocks) {
+            const uint32_t takes = random() % 3;
+            dead = {random() % 48, takes == 1, takes == 2, random() % 8, random() % 300'000};
+        }
         model().flashSteps = 300'000;
-        for (int i = 0; i < 8; i++) {
+        for (uint32_t i = 0; i < 8; i++) {
             uint32_t cut = ~0u;
             if (random() % 4) cut = 1 + random() % (random() % 3 ? model().flashSteps : 50);
             const uint32_t history = random();
+            self.startNumber = i;
             const SimEnd end = sim_Boot(cut, [&] { live(history); });
             ASSERT_TRUE(end == SIM_FINISHED || end == SIM_POWER_CUT) << "start " << i;
         }

@@ -16,12 +16,15 @@
 // - Without room nothing is moved, for nothing would be won. The store waits until an old version
 //   is released.
 // - The write block is in use on flash. Once it is erased, there is none.
+// - A block that doesn't take a write is left out, and its content moves before anything else is
+//   written: what is on flash there can't follow any change.
 
 namespace {
 
 constexpr uint8_t NO_BLOCK = LBM_ERASE_BLOCKS;
-constexpr int ERASE_FAILED = 260;  // of the error log
-constexpr int TORN_COPIES = 16;    // each power cut in a move costs one of the free slots it needs
+constexpr int LEFT_OUT = 260;  // of the error log: a worn block
+constexpr int AMPLE_ROOM = 8 * LBM_SLOTS;
+constexpr int TORN_COPIES = 16;  // each power cut in a move costs one of the free slots it needs
 
 enum MoveStep : uint8_t {
     MOVE_NONE,
@@ -36,6 +39,7 @@ constinit struct {
     uint8_t writeBlock = NO_BLOCK;
     uint8_t erased = NO_BLOCK;  // the last one, until it is known how that ended
     bool waitsForReader;
+    bool isNewRun;           // no commit has begun, since failing blocks of the last run come first
     struct {                 // of each erase block, for old content that has to go
         uint8_t unsearched;  // slots at its end
         bool isShown;        // by an old version: searched again when that frees it
@@ -47,6 +51,7 @@ constinit struct {
         uint8_t to;
         uint8_t place;
         LbmSlot copy;
+        uint8_t origins[LBM_SLOTS];  // places of the slots that a whole move has copied
     } move;
 } self{};
 
@@ -102,7 +107,7 @@ void endErase() {
         info.free = LBM_SLOTS;
     } else {
         info.worn = true;
-        sysErr_Record(ERASE_FAILED, block, info.eraseCount);
+        sysErr_Record(LEFT_OUT, block, info.eraseCount);
     }
 }
 
@@ -182,6 +187,61 @@ void startMove(uint8_t from, uint8_t to, bool whole) {
     }
 }
 
+// The source of a whole move still has all that was copied.
+void takeMoveBack() {
+    const SchedulerLock lock;
+    const auto& move = self.move;
+    const LbmSlot end = (move.to << 8) + LBM_SLOTS - self.blocks[move.to].free;
+    for (LbmSlot copy = move.to << 8; copy < end; copy++) {
+        const LbmSlot origin = move.from << 8 | move.origins[copy & 0xFF];
+        if (!lbm_SlotMoved(lbmFlash_ReadSlotHeader(origin), copy, origin)) continue;
+        self.blocks[move.from].used++;
+        lbm_FreeSlot(copy);
+    }
+}
+
+void endProgram() {
+    const uint8_t block = lbmFlash_TakeFailedBlock();
+    if (block == NO_BLOCK) return;
+    LbmBlockInfo& info = self.blocks[block];
+    auto& move = self.move;
+    sysErr_Record(LEFT_OUT, block, info.eraseCount);
+    info.worn = true;
+    if (block == self.writeBlock) self.writeBlock = NO_BLOCK;
+    if (move.step == MOVE_COPIED) lbm_FreeSlot(move.copy);
+    if (move.step != MOVE_NONE && move.whole && block == move.to) takeMoveBack();
+    if (move.step != MOVE_SOURCE_GONE) move.step = MOVE_NONE;
+    info.failing = info.used;
+    if (info.failing) {
+        lbmFlash_NoteFailing(block);
+    } else {
+        lbmFlash_Discard(block);
+    }
+}
+
+void endSaving() {
+    const auto& move = self.move;
+    if (move.place == LBM_SLOTS) {
+        lbmFlash_Discard(move.from);
+        self.blocks[move.from].failing = false;
+        self.isNewRun = self.isNewRun && lbm_MovesBeforeAll();
+    }
+    lbm_Wake();
+}
+
+void emptyFailingBlock() {
+    const auto* info = std::find_if(std::begin(self.blocks), std::end(self.blocks),
+                                    [](const LbmBlockInfo& it) { return it.failing; });
+    if (info == std::end(self.blocks)) return;
+    const auto block = static_cast<uint8_t>(info - self.blocks);
+    const Survey survey = surveyBlocks();
+    const uint8_t to = survey.coolest == NO_BLOCK ? survey.empty : survey.coolest;
+    // The next start has no old versions, and more room.
+    if (to == NO_BLOCK) sysErr_FatalStop(block, info->used);
+    if (!self.blocks[to].free) return eraseBlock(to);
+    if (isReady(to)) startMove(block, to, false);
+}
+
 // Makes room in the hottest block, where content stays that changes seldom.
 void moveAway(uint8_t block, const Survey& survey) {
     const uint8_t to = survey.hottest;
@@ -227,7 +287,10 @@ bool searchNextSlot(uint8_t block) {
 
 }  // namespace
 
-void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]) { lbmFlash_Mount(maps, self.blocks); }
+void lbmReclaim_Mount(LbmSlot* const (&maps)[LBM_FILE_COUNT]) {
+    lbmFlash_Mount(maps, self.blocks);
+    self.isNewRun = lbm_MovesBeforeAll();
+}
 
 bool lbm_SelectWriteBlock() {
     const bool chosen = self.writeBlock != NO_BLOCK && self.blocks[self.writeBlock].free;
@@ -241,7 +304,10 @@ bool lbm_SelectWriteBlock() {
             eraseBlock(survey.empty);
             return false;
         }
-        if (survey.freeSlots <= std::max(needed, 0) && survey.leastUsed != NO_BLOCK) {
+        // And all that a block holds when it stops taking writes, where a few moves free as much.
+        const bool isAmple = lbm_Room() > AMPLE_ROOM && survey.fewestUsed < LBM_SLOTS - TORN_COPIES;
+        const int spare = std::max(needed, 0) + (isAmple ? LBM_SLOTS : 0);
+        if (survey.freeSlots <= spare && survey.leastUsed != NO_BLOCK) {
             moveWhole(survey);
             return false;
         }
@@ -305,12 +371,18 @@ void lbmReclaim_CheckUse(const bool (&used)[LBM_ERASE_BLOCKS << 8]) {
     }
 }
 
+bool lbm_MovesBeforeAll() {
+    return std::any_of(std::begin(self.blocks), std::end(self.blocks),
+                       [](const LbmBlockInfo& info) { return info.failing; });
+}
+
 void lbm_ContinueMove() {
     endErase();
+    endProgram();
     auto& move = self.move;
     switch (move.step) {
         case MOVE_NONE:
-            return;
+            return emptyFailingBlock();
         case MOVE_COPIED: {
             const LbmSlot from = move.from << 8 | move.place;
             const LbmSlotHeader header = lbmFlash_ReadSlotHeader(from);
@@ -328,23 +400,29 @@ void lbm_ContinueMove() {
             if (!move.whole && !discarded) return lbmFlash_SetSlotState(from, LBM_SLOT_DISCARDED);
             [[fallthrough]];
         }
-        case MOVE_COPY:
+        case MOVE_COPY: {
+            const LbmBlockInfo& source = self.blocks[move.from];
             for (; move.place < LBM_SLOTS && self.blocks[move.to].free; move.place++) {
                 const LbmSlot slot = move.from << 8 | move.place;
                 const LbmSlotHeader header = lbmFlash_ReadSlotHeader(slot);
                 if (header.state == LBM_SLOT_FREE) continue;
                 if (header.state == LBM_SLOT_DISCARDED && !lbm_IsShown(header, slot)) continue;
+                if (source.failing && !lbm_IsUsed(header, slot)) continue;
                 move.copy = takeSlot(move.to);
+                move.origins[move.copy & 0xFF] = move.place;
                 move.step = MOVE_COPIED;
-                return lbmFlash_CopySlot(slot, move.copy);
+                return lbmFlash_CopySlot(slot, move.copy,
+                                         self.isNewRun ? LBM_SLOT_COMMITTED : header.state);
             }
             if (!move.whole) {
                 move.step = MOVE_NONE;
+                if (source.failing) endSaving();
                 return;
             }
             if (self.blocks[move.from].used) sysErr_FatalStop(move.from);
             move.step = MOVE_FILLED;
             return lbmFlash_SetBlockState(move.to, LBM_BLOCK_MOVED);
+        }
         case MOVE_FILLED:
             self.blocks[move.from].free = 0;
             move.step = MOVE_SOURCE_GONE;

@@ -17,6 +17,7 @@ int32_t lbm_Room();               // for how many more slots there is room
 void lbmReclaim_CheckUse(const bool (&used)[LBM_ERASE_BLOCKS << 8]);
 
 void lbm_ContinueMove();
+bool lbm_MovesBeforeAll();  // content has to leave a failing block: nothing else may be written
 void lbm_EraseDeadBlock();
 void lbm_OverwriteOldSlot();  // between two commits; the next one, if any is left
 

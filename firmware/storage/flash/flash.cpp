@@ -17,11 +17,11 @@ struct PartitionRow {
     uint8_t blocks;
 };
 constexpr PartitionRow partitions[] = {
-    {FLASH_FACTORY, 0x000000, 13, 1},   {FLASH_KILLED_STATE, 0x002000, 13, 1},
-    {FLASH_UNUSED_2, 0x004000, 13, 1},  {FLASH_UNUSED_3, 0x006000, 13, 1},
-    {FLASH_ERROR_LOG, 0x008000, 13, 4}, {FLASH_BOOT_LOADER, 0x010000, 16, 2},
-    {FLASH_UNUSED_6, 0x030000, 16, 3},  {FLASH_FILES, 0x060000, 16, 48},
-    {FLASH_DSP_IMAGE, 0x360000, 16, 5}, {FLASH_DSP_IMAGE_UPDATE, 0x3B0000, 16, 5},
+    {FLASH_FACTORY, 0x000000, 13, 1},    {FLASH_KILLED_STATE, 0x002000, 13, 1},
+    {FLASH_BAD_BLOCKS, 0x004000, 13, 1}, {FLASH_UNUSED_3, 0x006000, 13, 1},
+    {FLASH_ERROR_LOG, 0x008000, 13, 4},  {FLASH_BOOT_LOADER, 0x010000, 16, 2},
+    {FLASH_UNUSED_6, 0x030000, 16, 3},   {FLASH_FILES, 0x060000, 16, 48},
+    {FLASH_DSP_IMAGE, 0x360000, 16, 5},  {FLASH_DSP_IMAGE_UPDATE, 0x3B0000, 16, 5},
 };
 static_assert(table_IsIndexedBy(&PartitionRow::partition, partitions));
 static_assert(sizeof partitions / sizeof *partitions == FLASH_PARTITION_COUNT);
@@ -70,7 +70,7 @@ void serveNext() {
         const bool ok = flashRam_ProgramBlock(program->partition, program->block, program->offset,
                                               program->length, program->firstMarker,
                                               program->lastMarker, program->source);
-        finishFirst(&self.programs, ok ? program->done : nullptr);
+        finishFirst(&self.programs, ok ? program->done : program->failed);
     } else if (erase != nullptr) {
         const bool ok = flashRam_EraseBlock(erase->partition, erase->block);
         finishFirst(&self.erases, ok ? erase->done : erase->failed);

@@ -10,7 +10,7 @@
 enum FlashPartition : uint32_t {
     FLASH_FACTORY,  // the identity block
     FLASH_KILLED_STATE,
-    FLASH_UNUSED_2,
+    FLASH_BAD_BLOCKS,  // what is known of the blocks of FLASH_FILES
     FLASH_UNUSED_3,
     FLASH_ERROR_LOG,
     FLASH_BOOT_LOADER,
@@ -34,6 +34,7 @@ struct FlashProgramRequest {
     uint32_t lastMarker;
     const void* source;
     void (*done)(FlashProgramRequest* request);  // in the DATABASE task, with the scheduler locked
+    void (*failed)(FlashProgramRequest* request);  // the block is worn; null: that stops the radio
 };
 
 struct FlashEraseRequest {
@@ -42,7 +43,7 @@ struct FlashEraseRequest {
     FlashPartition partition;
     uint32_t block;
     void (*done)(FlashEraseRequest* request);
-    void (*failed)(FlashEraseRequest* request);  // the block is worn; null: that stops the radio
+    void (*failed)(FlashEraseRequest* request);  // likewise
 };
 
 void flash_Init();
