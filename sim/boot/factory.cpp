@@ -117,11 +117,15 @@ void lookForDatabases() {
     sim_StartTask(TASK_ID_DATABASE, nullptr);
     lbm_Start([] {});
     paramDb_Init(false);
-    _exit(paramDb_AllLoaded() ? 0 : 1);
+    if (paramDb_AllLoaded()) _exit(FACTORY_DATABASES_FIT);
+    for (uint8_t database = 0; database < PARAM_DATABASES; database++) {
+        if (!paramDb_OpenDatabase(database, false)) _exit(FACTORY_DATABASES_MISSING);
+    }
+    _exit(FACTORY_DATABASES_OF_OTHER_VERSION);
 }
 
-// In a process of its own, whose changes are lost. False: it failed.
-bool runApart(void (*body)()) {
+// In a process of its own, whose changes are lost. Gives its status; not 0: it failed.
+int runApart(void (*body)()) {
     fflush(nullptr);
     const pid_t radio = fork();
     if (radio == 0) {
@@ -129,7 +133,8 @@ bool runApart(void (*body)()) {
         sim_Begin(body);
     }
     int status;
-    return radio > 0 && waitpid(radio, &status, 0) == radio && status == 0;
+    const bool ended = radio > 0 && waitpid(radio, &status, 0) == radio && WIFEXITED(status);
+    return ended ? WEXITSTATUS(status) : FACTORY_DATABASES_MISSING;
 }
 
 }  // namespace
@@ -157,7 +162,7 @@ bool factory_Fill(uint32_t serial, const DatabaseImages& databases) {
     void* shared = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     if (shared == MAP_FAILED) return false;
     self = {&databases, static_cast<uint8_t*>(shared)};
-    const bool done = runApart(fillChip);
+    const bool done = runApart(fillChip) == 0;
     if (done) {
         writePrograms(self.chip, stateFiles_Map(STATE_SPI));
         writeIdentity(self.chip, serial);
@@ -177,7 +182,9 @@ void factory_Finish(uint32_t serial) {
     writeIdentity(stateFiles_Map(STATE_NOR), serial);
 }
 
-bool factory_HasDatabases() { return runApart(lookForDatabases); }
+FactoryDatabases factory_FindDatabases() {
+    return static_cast<FactoryDatabases>(runApart(lookForDatabases));
+}
 
 void factory_Store(const DatabaseImages& databases) {
     flash_Init();

@@ -17,7 +17,12 @@ bool factory_IsNewChip();  // no factory has ever finished it
 // Only the programs and the name, for chips that have their databases.
 void factory_Finish(uint32_t serial);
 
-bool factory_HasDatabases();  // all that a radio needs to start normally
+enum FactoryDatabases {
+    FACTORY_DATABASES_FIT,  // the radio can start normally
+    FACTORY_DATABASES_MISSING,
+    FACTORY_DATABASES_OF_OTHER_VERSION,  // than the radio's software
+};
+FactoryDatabases factory_FindDatabases();
 
 // The radio's own part in it: its storage takes the databases. In the radio's kernel, where no task
 // has started yet.

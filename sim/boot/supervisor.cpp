@@ -333,7 +333,8 @@ const char* useOfFirstPort(char start, bool isBlank) {
 }
 
 void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
-    const bool isBlank = !factory_HasDatabases();
+    const FactoryDatabases databases = factory_FindDatabases();
+    const bool isBlank = databases != FACTORY_DATABASES_FIT;
     printf("state    %s\n", options.state);
     const unsigned unit = unitLabel_Read(options.state);
     printf("unit     %u\n", unit);
@@ -352,7 +353,13 @@ void sayHowToReachIt(const SupervisorOptions& options, uint16_t panelPort) {
             "         gives this one another number\n",
             options.state);
     }
-    if (isBlank) {
+    if (databases == FACTORY_DATABASES_OF_OTHER_VERSION) {
+        printf(
+            "settings are of another version than the radio's software. In another terminal,\n"
+            "         this makes them new and keeps what they say:\n");
+        printf("         ./radio program --state %s --read pages\n", options.state);
+        printf("         ./radio program --state %s pages\n", options.state);
+    } else if (isBlank) {
         printf("blank    the radio has no configuration%s; in another terminal, type\n",
                stateFiles_HaveRun() ? ", or a damaged one" : " yet");
         printf("         ./radio program --state %s personality/default\n", options.state);

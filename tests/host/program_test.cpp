@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <csignal>
 #include <filesystem>
 #include <fstream>
@@ -14,6 +15,9 @@
 
 #include "personality/pagePlaces.h"
 #include "personality/pages.h"
+#include "settings/channels.h"
+#include "sim/board/stateFiles.h"
+#include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "tests/host/runningProgram.h"
 #include "tools/program/port.h"
@@ -89,6 +93,30 @@ TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
     edit("Yard", "Gate");
     run("--read " + pages);
     EXPECT_EQ(contentOf(pages + "/channels"), written);
+}
+
+// As after an update of the software alone.
+TEST_F(Programming, SettingsOfAnOlderVersionKeepWhatTheySay) {
+    Personality older = pages_Default();
+    Schema schema = *older.schema;
+    SchemaTable& table =
+        *std::ranges::find(schema.tables, std::string("radio"), &SchemaTable::name);
+    table.fields.pop_back();
+    older.of(table)[0].fields.pop_back();
+    older.schema = std::make_shared<Schema>(schema);
+    older.set(channel_receiveHz, 1, 0, 441'000'000);
+    simUpdates_MakeRadio(older);
+    std::filesystem::create_directory(state);
+    for (const auto& [file, name] :
+         {std::pair(STATE_NOR, "/nor.bin"), std::pair(STATE_SPI, "/spi.bin")}) {
+        std::ofstream(state + name, std::ios::binary)
+            .write(reinterpret_cast<const char*>(stateFiles_Map(file)), stateFiles_Size(file));
+    }
+    RunningProgram radio("radio", {"--state", state});
+    EXPECT_NE(radio.next("settings").find("another version"), std::string::npos);
+    run("--read " + pages);
+    EXPECT_NE(contentOf(pages + "/channels").find("441M"), std::string::npos);
+    EXPECT_NE(run(pages).find("in 1 of its tables"), std::string::npos);
 }
 
 TEST_F(Programming, APrivacyKeyGoesInAndNeverComesOut) {

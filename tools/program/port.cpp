@@ -269,6 +269,10 @@ std::string port_Reason(PortCode code) {
     switch (code) {
         case PORT_REFUSED:
             return "the key is wrong";
+        case PORT_WRONG_SCHEMA:
+        case PORT_WRONG_IDENTITY:
+            return "the radio's software is of another version than this program, and needs "
+                   "settings that it doesn't know; the radio keeps what it has";
         case PORT_LOCKED:
             return "the radio is locked: name the file that holds its key with --key";
         case PORT_DISABLED:

@@ -37,7 +37,9 @@ std::vector<std::string> port_Frames(const std::string& prefix, const std::strin
 enum PortCode : uint8_t {  // of the radio, but for the last three
     PORT_DONE = 0,
     PORT_DISTURBED = 9,  // and all before it: the line was, or the radio has restarted
+    PORT_WRONG_SCHEMA = 21,
     PORT_REFUSED = 25,
+    PORT_WRONG_IDENTITY = 33,
     PORT_DISABLED = 34,
     PORT_LOCKED = 253,
     PORT_DAMAGED = 254,
