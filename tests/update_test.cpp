@@ -30,6 +30,7 @@
 #include "settings/scanning.h"
 #include "settings/systems.h"
 #include "settings/zones.h"
+#include "sim/board/norFlash.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/cpu/clock.h"
@@ -86,11 +87,13 @@ struct Shared {
     char said[200];
     unsigned cutsIn[2];  // so many flash operations; 0: no cut follows
     unsigned offInMs;    // its user switches it off, and on again; 0: he doesn't
+    unsigned hands;      // seed of what else he does; 0: nothing
     unsigned operations;
 };
 Shared* shared;
 const char* failingImage;
 unsigned oneIn;
+bool isWorn;  // the room for a new DSP image
 
 // Every write of a status word or of the boot attempts counts, and every erase. The stores keep
 // their promise wherever the power fails, so a sample of their words does.
@@ -109,6 +112,10 @@ void cutWhenDue(const FlashStep& step) {
     }
 }
 
+bool isOfNewDspImage(const FlashStep& step) {
+    return step.place >= stateFiles_Map(STATE_NOR) + 0x3B0000;
+}
+
 void switchOffWhenDue() {
     constexpr unsigned BREAK_MS = 8000;
     static SimEvent off{.run = [](SimEvent*) { panel_Do("ignition off"); }};
@@ -119,6 +126,22 @@ void switchOffWhenDue() {
     simClock_At(&on, simClock_Now() + osClock_MsToRaw(ms + BREAK_MS));
 }
 
+void useIt() {
+    constexpr unsigned DEEDS = 60, WITHIN_MS = 60'000;
+    static const char* const deeds[] = {
+        "key left",   "key right", "key up",       "key down",      "key 1",    "key 2",
+        "key star",   "key hash",  "key right",    "talk on",       "talk off", "selector 2",
+        "selector 1", "knob 30",   "accessory in", "accessory out", "key f1",   "key f2"};
+    static SimEvent events[DEEDS];
+    if (shared->hands == 0) return;
+    static std::minstd_rand chance;
+    chance.seed(shared->hands++);
+    for (SimEvent& event : events) {
+        event.run = [](SimEvent*) { panel_Do(deeds[chance() % std::size(deeds)]); };
+        simClock_At(&event, simClock_Now() + osClock_MsToRaw(chance() % WITHIN_MS));
+    }
+}
+
 // Starts the radio until the server's work comes to its end in one of the starts.
 std::string serve(const std::function<std::string(UpdateServer&)>& work,
                   const SimLinkManner& manner = {}) {
@@ -126,12 +149,14 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
     for (int starts = 0; starts < 16; starts++) {
         end = sim_Boot(~0u, [&] {
             if (oneIn != 0) flashCells_Watch(cutWhenDue);
+            if (isWorn) norFlash_FailWhen(isOfNewDspImage);
             if (end == SIM_RESTARTED && failingImage == nullptr) {
                 sim_RestartRadio();
             } else {
                 sim_StartRadio(0, failingImage);
             }
             switchOffWhenDue();
+            useIt();
             UpdateServer server = simUpdates_Connect(manner);
             snprintf(shared->said, sizeof shared->said, "%s", work(server).c_str());
         });
@@ -574,6 +599,12 @@ TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
     EXPECT_EQ(serve(fillMeanwhile), OLD);
 }
 
+TEST_F(Update, SoftwareThatTheFlashDoesNotTakeChangesNothing) {
+    isWorn = true;
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFirmware()})), "");
+    EXPECT_EQ(activate(), failure(OTAP_RESULT_FAILED));
+}
+
 TEST_F(Update, ItsLogHasNoHoles) {
     serve([](UpdateServer&) {
         EXPECT_TRUE(otap_SetLogLevel(OTAP_LOG_ALL));
@@ -866,7 +897,9 @@ struct UpdatedRadio {
         const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
         const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
         const unsigned off = lot(3) == 0 ? 1 + lot(1u << lot(17)) : 0;
-        *shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)}, .offInMs = off};
+        *shared = {.cutsIn = {cut, lot(2) == 0 ? 0 : 1 + lot(20)},
+                   .offInMs = off,
+                   .hands = 1 + lot(100'000)};
         char line[60];
         snprintf(line, sizeof line, "\n%u %X cut %u off %u", event, offer.manifest(), cut, off);
         diary += line;

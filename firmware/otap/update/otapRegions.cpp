@@ -139,32 +139,32 @@ bool byBlocks(uint32_t offset, uint32_t length, Access access) {
 
 // --- Status words
 
-void reach(OtapStatusPair pair, OtapCopy copy, OtapLevel level) {
+// False, here and below: the flash doesn't take it.
+bool reach(OtapStatusPair pair, OtapCopy copy, OtapLevel level) {
     const auto bit = static_cast<uint16_t>(1u << (level - 1));
     Be16 word;
     if (pair == OTAP_PAIR_LOGIC) {
         const uint32_t address = logicStatusAt(otap_RegionBase(OTAP_REGION_LOGIC, copy));
         flash_SerialFlashLockedRead(address, &word, sizeof word);
-        if (!(word & bit)) return;
+        if (!(word & bit)) return true;
         word = static_cast<uint16_t>(word & ~bit);
-        return flash_SerialFlashLockedProgram(address, &word, sizeof word);
+        flash_SerialFlashLockedProgram(address, &word, sizeof word);
+        return true;
     }
     const uint32_t offset = dspBlockSize() - STATUS_ROOM;
     flash_ReadOrDie(partitionOf(copy), lastDspBlock(), offset, sizeof word, &word);
-    if (!(word & bit)) return;
+    if (!(word & bit)) return true;
     word = static_cast<uint16_t>(word & ~bit);
-    if (!flash_Program(partitionOf(copy), lastDspBlock(), offset, sizeof word, &word)) {
-        sysErr_FatalStop(pair, level);
-    }
+    return flash_Program(partitionOf(copy), lastDspBlock(), offset, sizeof word, &word);
 }
 
-void eraseUpdateStatus(OtapStatusPair pair) {
-    if (pair == OTAP_PAIR_LOGIC) {
-        flash_SerialFlashLockedErase(
-            logicStatusAt(otap_RegionBase(OTAP_REGION_LOGIC, OTAP_UPDATE_COPY)));
-    } else if (!flashRam_EraseBlock(FLASH_DSP_IMAGE_UPDATE, lastDspBlock())) {
-        sysErr_FatalStop(pair);
+bool eraseUpdateStatus(OtapStatusPair pair) {
+    if (pair == OTAP_PAIR_PROGRAMS) {
+        return flashRam_EraseBlock(FLASH_DSP_IMAGE_UPDATE, lastDspBlock());
     }
+    flash_SerialFlashLockedErase(
+        logicStatusAt(otap_RegionBase(OTAP_REGION_LOGIC, OTAP_UPDATE_COPY)));
+    return true;
 }
 
 uint32_t bootAttempts() {
@@ -231,9 +231,10 @@ void onErased() {
     }
     if (progress.position < progress.end)
         return otap_StateFileStore(&progress, sizeof progress, eraseStep);
-    reach(self.pair, OTAP_UPDATE_COPY, OTAP_LEVEL_READY);
-    end(true);
+    end(reach(self.pair, OTAP_UPDATE_COPY, OTAP_LEVEL_READY));
 }
+
+void onWorn() { end(false); }
 
 void eraseSector(uint32_t address) {  // in DATABASE
     flash_SerialFlashLockedErase(address);
@@ -247,7 +248,8 @@ void eraseStep(bool stored) {
         return osMsg_Call<eraseSector>(TASK_ID_DATABASE, position);
     self.blockErase = {.partition = FLASH_DSP_IMAGE_UPDATE,
                        .block = position,
-                       .done = [](FlashEraseRequest*) { otap_Post<onErased>(); }};
+                       .done = [](FlashEraseRequest*) { otap_Post<onErased>(); },
+                       .failed = [](FlashEraseRequest*) { otap_Post<onWorn>(); }};
     flash_QueueErase(&self.blockErase);
 }
 
@@ -374,28 +376,24 @@ bool otap_SetRegionStatus(OtapStatusPair pair, OtapStatusOperation operation) {
     switch (operation) {
         case OTAP_SWITCH_TO_UPDATE:
             if (!otap_IsUpdateReady(pair)) return false;
-            reach(pair, OTAP_RUNNING_COPY, OTAP_LEVEL_PREVIOUS);
-            reach(pair, OTAP_UPDATE_COPY, OTAP_LEVEL_TO_START);
-            break;
+            return reach(pair, OTAP_RUNNING_COPY, OTAP_LEVEL_PREVIOUS) &&
+                   reach(pair, OTAP_UPDATE_COPY, OTAP_LEVEL_TO_START);
         case OTAP_CONFIRM_RUNNING:
             if (!otap_IsOnTrial(pair)) return false;
-            reach(pair, OTAP_RUNNING_COPY, OTAP_LEVEL_CONFIRMED);
-            reach(pair, OTAP_UPDATE_COPY, OTAP_LEVEL_PREVIOUS);
-            break;
+            return reach(pair, OTAP_RUNNING_COPY, OTAP_LEVEL_CONFIRMED) &&
+                   reach(pair, OTAP_UPDATE_COPY, OTAP_LEVEL_PREVIOUS);
         case OTAP_SWITCH_BACK:
             if (!otap_HasPreviousImage(pair)) return false;
-            reach(pair, OTAP_RUNNING_COPY, OTAP_LEVEL_WORTHLESS);
-            break;
+            return reach(pair, OTAP_RUNNING_COPY, OTAP_LEVEL_WORTHLESS);
         case OTAP_CARRY_OUT_ERASE:
             if (otap_RegionStatusLevel(pair, OTAP_UPDATE_COPY) != OTAP_LEVEL_ERASE_ASKED)
                 return false;
-            eraseUpdateStatus(pair);
+            if (!eraseUpdateStatus(pair)) return false;
             [[fallthrough]];
         case OTAP_DISCARD_UPDATE:
-            reach(pair, OTAP_UPDATE_COPY, OTAP_LEVEL_WORTHLESS);
-            break;
+            return reach(pair, OTAP_UPDATE_COPY, OTAP_LEVEL_WORTHLESS);
     }
-    return true;
+    sysErr_FatalStop(pair, operation);
 }
 
 bool otap_StartRegionErase(OtapStatusPair pair, OtapJobDone done) {
