@@ -957,30 +957,37 @@ TEST_F(Update, WhateverIsAskedTheRadioIsWhollyOldOrWhollyNew) {
     });
 }
 
+namespace {
+
 // Users take channels out of the lists that they scan, and give channels other tones.
+constexpr uint16_t LIST = 0, ADDED = 4, CHANNEL = 1, OTHER = 2;
+
+std::string membersAndTone(UpdateServer&) {
+    std::string text;
+    const uint16_t first = paramDb_ReadField(scanList_firstMember, LIST);
+    uint16_t member = first;
+    do {
+        text += std::to_string(paramDb_ReadField(scanMember_entry, member)) + " ";
+        member = paramDb_ReadField(scanMember_next, member);
+    } while (member != first && member != 0);
+    return text + "tone " + std::to_string(paramDb_ReadField(channel_transmitTone, CHANNEL));
+}
+
+std::string changeListAndTone(UpdateServer&) {
+    convScanList_PostEdit({LIST, 1, SCAN_EDIT_REMOVE, [](uint32_t) {}});
+    sim_RunFor(1000);
+    ParamDbEditSession* edit;
+    EXPECT_TRUE(paramDb_BeginEdit(1, &edit, true));
+    paramDb_WriteField(edit, channel_transmitTone, CHANNEL, 0, 7);
+    EXPECT_EQ(paramDb_WaitEdit(edit), 0u);
+    EXPECT_EQ(paramDb_CommitEdit(&edit), 0u);
+    sim_RunFor(3000);
+    return "";
+}
+
+}  // namespace
+
 TEST_F(Update, WhatItsUserHasChangedInTheSettingsIsNotMixedWithNewOnes) {
-    constexpr uint16_t LIST = 0, ADDED = 4, CHANNEL = 1, OTHER = 2;
-    const auto membersAndTone = [](UpdateServer&) {
-        std::string text;
-        const uint16_t first = paramDb_ReadField(scanList_firstMember, LIST);
-        uint16_t member = first;
-        do {
-            text += std::to_string(paramDb_ReadField(scanMember_entry, member)) + " ";
-            member = paramDb_ReadField(scanMember_next, member);
-        } while (member != first && member != 0);
-        return text + "tone " + std::to_string(paramDb_ReadField(channel_transmitTone, CHANNEL));
-    };
-    const auto change = [](UpdateServer&) {
-        convScanList_PostEdit({LIST, 1, SCAN_EDIT_REMOVE, [](uint32_t) {}});
-        sim_RunFor(1000);
-        ParamDbEditSession* edit;
-        EXPECT_TRUE(paramDb_BeginEdit(1, &edit, true));
-        paramDb_WriteField(edit, channel_transmitTone, CHANNEL, 0, 7);
-        EXPECT_EQ(paramDb_WaitEdit(edit), 0u);
-        EXPECT_EQ(paramDb_CommitEdit(&edit), 0u);
-        sim_RunFor(3000);
-        return "";
-    };
     const Personality before = simUpdates_Pages();
     Personality after = before;
     std::vector<PersonalityRecord>& channels = after.records.at(table_channel);
@@ -995,11 +1002,23 @@ TEST_F(Update, WhatItsUserHasChangedInTheSettingsIsNotMixedWithNewOnes) {
     after.set(scanMember_previous, first, 0, added);
 
     EXPECT_EQ(serve(membersAndTone), "1 2 3 tone 0");
-    serve(change);
+    serve(changeListAndTone);
     EXPECT_EQ(serve(membersAndTone), "2 3 tone 7");
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(before, after)})), "");
     EXPECT_NE(activate(), OLD);
     EXPECT_EQ(serve(membersAndTone), "1 2 3 4 tone 0");
+    serve(changeListAndTone);
+    EXPECT_EQ(serve(membersAndTone), "2 3 4 tone 7");
+    EXPECT_EQ(rollBack(), OLD);
+    EXPECT_EQ(serve(membersAndTone), "2 3 tone 7");
+}
+
+TEST_F(Update, ItsUndoLeavesTheListsThatItHadLeft) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    serve(changeListAndTone);
+    EXPECT_EQ(rollBack(), OLD);
+    EXPECT_EQ(serve(membersAndTone), "2 3 tone 7");
 }
 
 TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {

@@ -37,7 +37,7 @@ constinit struct {
     FsFileRecord* file;  // that is restored
     LbmRequest request;
     const OtapContactsOps* contacts;
-    OtapContactMarks marks;
+    OtapUserMarks marks;
     LbmVersion* present;  // settings whose contacts go along; null: none do
     bool losesContacts;   // that was refused
 

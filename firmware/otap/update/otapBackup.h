@@ -9,11 +9,14 @@ struct LbmVersion;
 struct ParamDbEditSession;
 
 // Checksums of the user's contacts as an update has left them. What he changes then has others.
-using OtapContactMarks = std::array<Be32, 100>;
+struct OtapUserMarks {
+    std::array<Be32, 100> contacts;
+    Be32 lists;
+};
 struct OtapContactsOps {
-    void (*mark)(const LbmVersion* settings, OtapContactMarks* marks);
+    void (*mark)(const LbmVersion* settings, OtapUserMarks* marks);
     // Settings that come back take along what the user has changed. False: a write was refused.
-    bool (*takeBack)(const OtapContactMarks& marks, const LbmVersion* present,
+    bool (*takeBack)(const OtapUserMarks& marks, const LbmVersion* present,
                      ParamDbEditSession* former);
 };
 void otap_SetContactsOps(const OtapContactsOps* ops);  // any task

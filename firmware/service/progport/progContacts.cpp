@@ -1,6 +1,7 @@
 #include "service/progport/progContacts.h"
 
 #include <algorithm>
+#include <span>
 
 #include "platform/BaseLibrary/checksum.h"
 #include "service/progport/progValue.h"
@@ -187,13 +188,15 @@ bool keep(const Follower& settings, const Writer& writer, uint16_t contact) {
     return (now.zone == old.zone && now.number == old.number) || writer.setPlace(contact, now);
 }
 
-// --- The tables of the contacts
+// --- What its user changes in the radio
+
+constexpr ParamField contactTables[] = {table_userEntry, table_userTrunk, table_userAddress,
+                                        table_userCode};
 
 // Until visit says false.
 template <class Visit>
-bool eachField(const LbmVersion* version, Visit visit) {
-    for (const ParamField table :
-         {table_userEntry, table_userTrunk, table_userAddress, table_userCode}) {
+bool eachField(const LbmVersion* version, std::span<const ParamField> tables, Visit visit) {
+    for (const ParamField table : tables) {
         ParamTableInfo info;
         if (!paramDb_TableInfo(version, static_cast<uint8_t>(table >> 8), &info)) continue;
         for (uint32_t field = 0; field < info.fieldCount; field++) {
@@ -203,35 +206,83 @@ bool eachField(const LbmVersion* version, Visit visit) {
     return true;
 }
 
+uint32_t addToMark(uint32_t mark, const ProgValue& value) {
+    return baseLib_Crc32Update(value.elements, value.count * sizeof *value.elements, mark);
+}
+
 uint32_t markOf(const LbmVersion* settings, uint16_t contact) {
     uint32_t mark = 0;
-    eachField(settings, [&](ParamField field) {
-        const ProgValue value(settings, field, contact);
-        mark = baseLib_Crc32Update(value.elements, value.count * sizeof *value.elements, mark);
+    eachField(settings, contactTables, [&](ParamField field) {
+        mark = addToMark(mark, {settings, field, contact});
         return true;
     });
     return mark;
 }
 
-void markContacts(const LbmVersion* settings, OtapContactMarks* marks) {
-    for (uint16_t contact = 0; contact < marks->size(); contact++) {
-        (*marks)[contact] = markOf(settings, contact);
-    }
+// Members of scan lists, and tones of channels.
+template <class Visit>
+bool eachListValue(const LbmVersion* version, Visit visit) {
+    constexpr ParamField tables[] = {table_scanList, table_scanMember};
+    constexpr ParamField tones[] = {channel_transmitToneKind, channel_transmitTone,
+                                    channel_receiveToneKind, channel_receiveTone};
+    const auto visitRecords = [&](ParamField field) {
+        const uint16_t records = paramDb_RecordCount(version, ParamField{field | 0xFFu});
+        for (uint16_t record = 0; record < records; record++) {
+            if (!visit(field, record)) return false;
+        }
+        return true;
+    };
+    return eachField(version, tables, visitRecords) && std::ranges::all_of(tones, visitRecords);
 }
 
-bool takeContactsBack(const OtapContactMarks& marks, const LbmVersion* present,
-                      ParamDbEditSession* edit) {
+// With the channels that they name by number.
+uint32_t markOfLists(const LbmVersion* settings) {
+    uint32_t mark = 0;
+    const auto add = [&](ParamField field, uint16_t record) {
+        mark = addToMark(mark, {settings, field, record});
+        return true;
+    };
+    eachListValue(settings, add);
+    for (uint16_t entry = 0; entry < paramDb_RecordCount(settings, table_channelEntry); entry++) {
+        add(channelEntry_channel, entry);
+        mark = addToMark(mark, progValue_Name(settings, channelEntry_name, entry));
+    }
+    return mark;
+}
+
+void markUserSettings(const LbmVersion* settings, OtapUserMarks* marks) {
+    for (uint16_t contact = 0; contact < marks->contacts.size(); contact++) {
+        marks->contacts[contact] = markOf(settings, contact);
+    }
+    marks->lists = markOfLists(settings);
+}
+
+// Where the update has left them as they were, they stay as its user has made them since.
+bool takeListsBack(uint32_t mark, const LbmVersion* present, const Writer& writer) {
+    const LbmVersion* former = paramDb_EditHandle(writer.edit);
+    if (markOfLists(former) != mark) return true;
+    return eachListValue(present, [&](ParamField field, uint16_t record) {
+        const ProgValue value(present, field, record);
+        return value == ProgValue(former, field, record) || writer.put(field, record, value);
+    });
+}
+
+bool takeUserSettingsBack(const OtapUserMarks& marks, const LbmVersion* present,
+                          ParamDbEditSession* edit) {
     const Writer writer(edit);
+    if (!takeListsBack(marks.lists, present, writer)) return false;
     const LbmVersion* former = paramDb_EditHandle(edit);
-    const auto count = std::min<size_t>(paramDb_RecordCount(former, table_userEntry), marks.size());
+    const auto count =
+        std::min<size_t>(paramDb_RecordCount(former, table_userEntry), marks.contacts.size());
     for (uint16_t contact = 0; contact < count; contact++) {
-        if (markOf(present, contact) == marks[contact]) continue;
+        if (markOf(present, contact) == marks.contacts[contact]) continue;
         const Lead lead = Follower{present, former}.follow(contact);
         const auto put = [&](ParamField field) {
             return !paramDb_HasRecordField(present, field, contact) ||
                    writer.put(field, contact, {present, field, contact});
         };
-        if (!eachField(present, put) || !writer.set(userTrunk_system, contact, lead.system) ||
+        if (!eachField(present, contactTables, put) ||
+            !writer.set(userTrunk_system, contact, lead.system) ||
             !writer.setPlace(contact, lead)) {
             return false;
         }
@@ -252,4 +303,5 @@ bool progPort_KeepContacts(const LbmVersion* before, ParamDbEditSession* edit) {
     return true;
 }
 
-const OtapContactsOps progPort_contactsOps = {.mark = markContacts, .takeBack = takeContactsBack};
+const OtapContactsOps progPort_contactsOps = {.mark = markUserSettings,
+                                              .takeBack = takeUserSettingsBack};

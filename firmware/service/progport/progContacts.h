@@ -1,4 +1,4 @@
-// What other settings mean for the user's own contacts.
+// What other settings mean for what the user has made himself: contacts, scan lists, tones.
 #pragma once
 #include "otap/update/otapBackup.h"
 
@@ -9,6 +9,6 @@ struct ParamDbEditSession;
 // and the trunked system that they led to, or nowhere. False: a write was refused.
 [[nodiscard]] bool progPort_KeepContacts(const LbmVersion* before, ParamDbEditSession* edit);
 
-// Former settings take along each contact that the user has saved, changed or deleted since an
-// update, as it is in the present ones.
+// Former settings take along what the user has changed since an update: each contact that he has
+// saved, changed or deleted, and his scan lists and tones, unless the update had changed those.
 extern const OtapContactsOps progPort_contactsOps;
