@@ -426,16 +426,6 @@ bool interrupts(const SiteCall& request) {
     return false;
 }
 
-// The grant may have crossed the cancel: a caller who sends it isn't in his call.
-void onCancel(const SiteDmrMessage& request) {
-    acknowledge(request, Dmr::ACCEPTED);
-    siteExchange_Cancel(request.source());
-    for (unsigned channel = 0; channel < SITE_DMR_PAYLOAD_CHANNELS; channel++) {
-        const SiteCallRef call = siteExchange_CallOn(channel);
-        if (call && call->caller == request.source()) siteExchange_Clear(channel);
-    }
-}
-
 }  // namespace
 
 void dmrSiteCalls_Start() { siteExchange_Start(signalling); }
@@ -447,7 +437,8 @@ void dmrSiteCalls_OnRequest(const SiteDmrMessage& request) {
     if (kind == Dmr::ANSWER) {
         onAnswer(request);
     } else if (kind == Dmr::CANCEL) {
-        onCancel(request);
+        acknowledge(request, Dmr::ACCEPTED);
+        siteExchange_Withdraw(request.source());
     } else if (kind == Dmr::REGISTRATION &&
                !(request.get(Dmr::OPTIONS) & (REGISTERS | IS_ABOUT_IP))) {
         acknowledge(request.source(), Dmr::REGI, Dmr::REGISTERED);

@@ -378,7 +378,7 @@ void mptSiteCalls_OnRequest(const SiteOctets& request) {
         onHookSignal(request, status == OFF_HOOK);
     } else if (type == Mpt::RQX) {
         acknowledge(request, Mpt::ACK, 1);
-        siteExchange_Cancel(senderOf(request));
+        siteExchange_Withdraw(senderOf(request));
     } else {
         if (type == Mpt::RQE) acknowledge(request, Mpt::ACKE, 0);
         siteExchange_Request(callOf(request));

@@ -331,6 +331,16 @@ bool answersAgain(const SiteCall& request) {
     return false;
 }
 
+template <class Fits>
+void leaveCalls(uint32_t caller, Fits fits) {
+    for (const SiteCallRef& call : std::vector(self.calls)) {
+        const bool isHis = call->caller == caller || std::ranges::count(call->helped, caller) != 0;
+        if (call->state == SITE_CALL_CONNECTED && isHis && fits(*call)) {
+            siteExchange_Disconnect(call->channel, caller);
+        }
+    }
+}
+
 }  // namespace
 
 void siteExchange_Start(const SiteSignalling& signalling) { self.signalling = &signalling; }
@@ -465,10 +475,18 @@ void siteExchange_Cancel(uint32_t caller) {
     forget(call);
 }
 
+// The grant may have crossed the cancel. Or he no longer needs help, while others talk on the
+// channel where he would have said so.
+void siteExchange_Withdraw(uint32_t caller) {
+    siteExchange_Cancel(caller);
+    leaveCalls(caller, [](const SiteCall&) { return true; });
+}
+
 void siteExchange_ExpectRegistration(uint32_t unit) { self.asked.push_back(unit); }
 
 void siteExchange_Deregister(uint32_t unit) {
     siteExchange_Cancel(unit);
+    leaveCalls(unit, [](const SiteCall& call) { return call.isEmergency; });
     noteHeard(unit);
     std::erase(self.units, unit);
     self.gone.push_back(unit);

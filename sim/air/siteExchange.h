@@ -121,6 +121,7 @@ void siteExchange_End(const SiteCallRef& call, SiteOutcome outcome);
 // The user's, to the call that rings or has rung. Null: there is none.
 SiteCallRef siteExchange_Answer(uint32_t unit, bool isAccepted);
 void siteExchange_Cancel(uint32_t caller);
+void siteExchange_Withdraw(uint32_t caller);          // also from a call that runs
 void siteExchange_ExpectRegistration(uint32_t unit);  // which doesn't end a call that it waits for
 void siteExchange_Deregister(uint32_t unit);
 

@@ -73,6 +73,7 @@ constexpr DmrPhaseTable inactive{.voiceGrant = dmrIdle_OnVoiceGrant,
                                  .dataGrant = dmrIdle_OnDataGrant,
                                  .udt = dmrIdle_OnUdtHeader,
                                  .ahoy = dmrIdle_OnAhoy,
+                                 .ack = dmrIdle_OnAck,
                                  .usbd = dmrIdle_OnUsbd,
                                  .move = dmrCtl_MoveFromMessage};
 constexpr DmrPhaseTable outgoing{.voiceGrant = dmrOutgoing_OnVoiceGrant,
@@ -377,6 +378,7 @@ bool dmrCall_IsStopped() { return self.phase == DMR_CALL_STOPPED; }
 void dmrCall_SetPhase(DmrCallPhase phase) {
     if (phase > DMR_CALL_STOPPED) sysErr_FatalStop(phase, DMR_CALL_STOPPED);
     const bool isOfCall = phase >= DMR_CALL_OUTGOING && phase <= DMR_CALL_PAYLOAD;
+    if (phase != DMR_CALL_INACTIVE) dmrIdle_Leave();
     if (self.phase == DMR_CALL_INACTIVE && isOfCall) hunt_OnCall();
     // What the guard watches over ends with its phase, but for a call's way to the control channel
     // and back.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "cp/task/stunKill.h"
 #include "dmr/calls/dmrAppended.h"
@@ -24,6 +25,8 @@ void forgetLeftCall(TimeoutHolder* hold);
 constinit struct {
     std::optional<DmrGrant> leftCall;
     TimeoutHolder hold{.callback = forgetLeftCall};
+    uint32_t helpedGroup;  // whom this radio no longer calls for help; 0: none
+    bool withdraws;        // its call for help, of which the site still tells everybody
 } self{};
 
 // --- Grants
@@ -318,10 +321,25 @@ constexpr struct {
     {DMR_MAKER_FID, DMR_SERVICE_MAKER, onMakerFunction},
 };
 
+// --- The own call for help that is over
+
+bool isOwnHelpOver(const DmrGrant& grant) {
+    return grant.emergency && grant.source == dmrCall_OwnUnit() &&
+           grant.target == self.helpedGroup && self.helpedGroup != 0;
+}
+
+void withdrawHelp() {
+    if (std::exchange(self.withdraws, true)) return;
+    dmrRaReq_Submit(dmrReq_BuildCancel(self.helpedGroup),
+                    [](DmrSigResult) { self.withdraws = false; });
+}
+
 }  // namespace
 
 void dmrIdle_OnVoiceGrant(const DmrGrant& grant) {
-    if (!mayJoin(grant) || hunt_GetStatusBit1()) return;
+    if (!mayJoin(grant)) return;
+    if (isOwnHelpOver(grant)) return withdrawHelp();
+    if (hunt_GetStatusBit1()) return;
     if (dmrIdle_IsRepeatOfLeftCall(grant)) return holdLeftCall();
     offer(grant);
 }
@@ -362,7 +380,20 @@ void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason) {
     if (dmrCall_IsRequestOffer(kind)) answer(dmrCall_LastRequest(), reason);
 }
 
-void dmrIdle_Stop() { forgetLeftCall(&self.hold); }
+void dmrIdle_OnAck(const DmrAck& ack) {
+    if (self.withdraws && ack.source == self.helpedGroup) dmrRaReq_ValidResponse();
+}
+
+void dmrIdle_Leave() {
+    if (std::exchange(self.withdraws, false)) dmrRaReq_Cancel();
+}
+void dmrIdle_Stop() {
+    forgetLeftCall(&self.hold);
+    dmrIdle_Leave();
+}
+
+void dmrIdle_NoteOwnHelpOver(uint32_t group) { self.helpedGroup = group; }
+void dmrIdle_ForgetOwnHelp() { self.helpedGroup = 0; }
 
 void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK_ID_CP, grant); }
 

@@ -10,7 +10,14 @@ bool dmrIdle_IsStatusForUser(const DmrAhoy& ahoy);  // one that only tells somet
 
 bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);
+void dmrIdle_OnAck(const DmrAck& ack);
+void dmrIdle_Leave();  // for a call
 void dmrIdle_Stop();
+
+// Where the site hasn't heard the end of an emergency, it goes on to call everybody in this radio's
+// name. It is told then.
+void dmrIdle_NoteOwnHelpOver(uint32_t group);
+void dmrIdle_ForgetOwnHelp();  // the radio calls for help again
 
 // The group that the radio has asked for talks already: it joins.
 void dmrIdle_PostGrantCheck(const DmrGrant& grant);

@@ -342,10 +342,14 @@ bool isWanted(const DmrGrant& grant) {
     return grant.target == request().target && dmrReq_IsChannelUsable(grant);
 }
 
+bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
+
 void takeGrant(const DmrGrant& grant) {
     if (grant.source != request().source) {
         if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
-        return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &grant);
+        DmrGrant joined = grant;
+        joined.answersOwnHelp = grant.emergency && callsForHelp();
+        return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &joined);
     }
     dmrRaReq_ValidResponse();
     const uint8_t flags = TERM_CONNECT_OWN_CALL | (grant.isData ? TERM_CONNECT_DATA : 0);
@@ -385,6 +389,7 @@ TrunkDataBlock polledData(const DmrUdt& udt) {
 void dmrOutgoing_Submit(const DmrOutgoingRequest& outgoing) {
     self.outgoing = outgoing;
     self.isUnderWay = true;
+    if (callsForHelp()) dmrIdle_ForgetOwnHelp();
     dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
     if (self.isUnderWay) hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
 }
@@ -424,8 +429,7 @@ void dmrOutgoing_Reset() {
 
 void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     if (self.cancels) return;
-    const bool isEmergency = request().serviceOptions & DMR_REQUEST_EMERGENCY;
-    const bool isAnothersHelp = grant.isGroupCall && grant.emergency && !isEmergency &&
+    const bool isAnothersHelp = grant.isGroupCall && grant.emergency && !callsForHelp() &&
                                 hunt_EmergencyInterrupts() && !isWanted(grant);
     if (request().serviceKind > DMR_SERVICE_GROUP_VOICE || isAnothersHelp) {
         if (dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
@@ -434,7 +438,7 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     }
     // An emergency waits for its own grant, and doesn't slip into a call that isn't its own to end.
     const bool isGrantDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
-    if (grant.lateEntry && isGrantDue && isEmergency) return;
+    if (grant.lateEntry && isGrantDue && callsForHelp()) return;
     if (isWanted(grant)) takeGrant(grant);
 }
 

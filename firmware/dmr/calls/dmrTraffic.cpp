@@ -104,16 +104,20 @@ void giveReason(TermClearReason reason) {
 // A group's call goes on without a member who leaves it.
 bool endsCallForAll() {
     if (self.call.end.site != SITE_HOLDS_CALL || self.call.offered) return false;
-    return !self.grant.isGroupCall || dmrTch_IsOwnCall();
+    return !self.grant.isGroupCall || dmrTch_IsOwnCall() || dmrTch_IsOwnHelp();
 }
 
 void noteSiteEndedCall() { self.call.end.site = std::max(self.call.end.site, SITE_ENDED_CALL); }
 
-// While another one talks the site can't hear a disconnect; a new one takes it on the control
-// channel.
+// While another one talks the site can't hear a disconnect. On the control channel a new one takes
+// the end of any call, and each one that this radio no longer calls for help.
+bool tellsOnControlChannel() {
+    if (self.machine.state != TCH_RECEIVE || !endsCallForAll()) return false;
+    return dmrTch_IsOwnHelp() || (dmrSys_ProtocolLevel() > 4 && !dmrTch_TalksOver());
+}
+
 void endCall() {
-    if (self.machine.state == TCH_RECEIVE && endsCallForAll() && dmrSys_ProtocolLevel() > 4 &&
-        !dmrTch_TalksOver()) {
+    if (tellsOnControlChannel()) {
         self.call.end.plan = PLAN_INTERRUPT;
         dmrTch_Event(TCH_ON_INTERRUPT);
     } else if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN)) {
@@ -405,8 +409,8 @@ void enterCleanup() {
 // Who calls for help calls again if nobody has ended his call.
 TrunkEvent endOf(const CallState& call) {
     if (call.offered) return TRUNK_EVENT_TIMED_OUT;
-    const bool callsAgain =
-        call.end.site == SITE_IS_LOST && self.grant.emergency && dmrTch_IsOwnCall();
+    const bool callsForHelp = (self.grant.emergency && dmrTch_IsOwnCall()) || dmrTch_IsOwnHelp();
+    const bool callsAgain = call.end.site == SITE_IS_LOST && callsForHelp;
     return callsAgain ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
@@ -419,7 +423,11 @@ void enterLeft() {
     const bool stops = self.stopped;
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
-    if (call.end.leftByUser && !stops) dmrIdle_RememberGroupCall(self.grant);
+    if (call.end.leftByUser && !stops && dmrTch_IsOwnHelp()) {
+        dmrIdle_NoteOwnHelpOver(self.grant.target);
+    } else if (call.end.leftByUser && !stops) {
+        dmrIdle_RememberGroupCall(self.grant);
+    }
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
 }
 
@@ -602,6 +610,11 @@ void dmrTch_SetOffered(bool offered) {
 const DmrGrant& dmrTch_Call() { return self.grant; }
 bool dmrTch_HasJoined() { return self.call.membership != CALL_NOT_JOINED; }
 bool dmrTch_IsOwnCall() { return self.grant.source == dmrCall_OwnUnit(); }
+
+bool dmrTch_IsOwnHelp() {
+    const DmrGrant& call = self.grant;
+    return call.isGroupCall && call.emergency && (dmrTch_IsOwnCall() || call.answersOwnHelp);
+}
 
 uint32_t dmrTch_OtherParty() {
     const DmrGrant& call = self.grant;

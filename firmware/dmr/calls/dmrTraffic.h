@@ -79,6 +79,7 @@ const DmrGrant& dmrTch_Call();
 bool dmrTch_HasJoined();  // a channel of this call
 uint32_t dmrTch_OtherParty();
 bool dmrTch_IsOwnCall();
+bool dmrTch_IsOwnHelp();     // this radio has called the group for help, perhaps with others
 bool dmrTch_IsListenedTo();  // ambient listening: the caller hears this radio unnoticed
 bool dmrTch_IsOwnTarget(uint32_t group);
 bool dmrTch_IsOwnChannel(uint16_t channelWord);

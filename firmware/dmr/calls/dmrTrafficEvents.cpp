@@ -23,6 +23,7 @@ constexpr uint32_t ONE_TALKER_MS = 130;
 constexpr uint32_t TALKER_ENDS_MS = 2000;
 constexpr uint32_t CHANNEL_FREE_MS = 60;
 constexpr uint32_t SETTLING_MS = 2000;
+constexpr uint32_t LEAVING_MS = 3000;  // the site must learn of it, whatever the settings say
 constexpr uint8_t IDLE_BURSTS_OF_FREE_SLOT = 8;
 
 enum OneTalker : uint8_t { ANYBODY_TALKS, OTHER_TALKS, THIS_RADIO_TALKS };
@@ -171,15 +172,24 @@ void onInterruptAsked(DmrSigResult result) {
     hunt_SendCallMgrWordB(INTERRUPT_ASKED);
 }
 
+DmrRandRequest statusFor(uint32_t party, uint8_t status) {
+    return dmrReq_BuildStatusTransport(trunkAddr_Block(dmrCall_Address(party)),
+                                       dmrTch_Call().isGroupCall ? TRUNK_FLAG_GROUP : 0, status);
+}
+
+// Another one who needs help isn't interrupted by the end of this radio's emergency.
+DmrRandRequest interruptRequest() {
+    const uint32_t party = dmrTch_OtherParty();
+    if (!dmrTch_LeavesByInterrupt()) return statusFor(party, DMR_STATUS_INTERRUPT);
+    if (dmrTch_IsOwnHelp()) return dmrReq_BuildCancel(party);
+    return statusFor(party, DMR_STATUS_END_CALL);
+}
+
 void onControlChannel(bool inService) {
     if (self.interruptCall != FINDS_CONTROL_CHANNEL) return;
     if (!inService || self.withdrawn) return returnToCall(INTERRUPT_FAILED);
     self.interruptCall = ASKS;
-    const DmrRandRequest request = dmrReq_BuildStatusTransport(
-        trunkAddr_Block(dmrCall_Address(dmrTch_OtherParty())),
-        dmrTch_Call().isGroupCall ? TRUNK_FLAG_GROUP : 0,
-        dmrTch_LeavesByInterrupt() ? DMR_STATUS_END_CALL : DMR_STATUS_INTERRUPT);
-    dmrRaReq_Submit(request, onInterruptAsked);
+    dmrRaReq_Submit(interruptRequest(), onInterruptAsked);
 }
 
 }  // namespace
@@ -251,7 +261,8 @@ void dmrTch_OnRcCommand(uint8_t command) {
 
 void dmrTch_OnInterruptAck(const DmrAck& ack) {
     if (dmrCall_IsDuplicate(ack) || self.interruptCall != ASKS) return;
-    if (ack.source != DMR_GATEWAY_SITE || dmrRaReq_IsUnsent()) return;
+    const bool isOfCancel = dmrTch_LeavesByInterrupt() && ack.source == dmrTch_OtherParty();
+    if ((ack.source != DMR_GATEWAY_SITE && !isOfCancel) || dmrRaReq_IsUnsent()) return;
     dmrRaReq_ValidResponse();
     if (dmrReason_Class(ack.reasonCode) == DMR_ACK) {
         returnToCall(INTERRUPT_ACCEPTED);
@@ -333,7 +344,8 @@ void dmrTch_FinishTxRequest(InterruptNotice result) {
 void dmrTch_StartInterruptCall() {
     dmrCall_Event(DMR_PHASE_INTERRUPTS);
     self.interruptCall = FINDS_CONTROL_CHANNEL;
-    baseLib_TimeoutArm(&self.interruptTime, std::max(dmrTrunkCfg_InterruptTimeMs(), 1u));
+    const uint32_t leastMs = dmrTch_LeavesByInterrupt() ? LEAVING_MS : 1;
+    baseLib_TimeoutArm(&self.interruptTime, std::max(dmrTrunkCfg_InterruptTimeMs(), leastMs));
     hunt_RequestInCallHunt(onControlChannel);
 }
 

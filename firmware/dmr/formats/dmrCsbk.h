@@ -111,6 +111,8 @@ struct DmrGrant : DmrAddressed, DmrAppendedChannel {  // PV_GRANT, TV_GRANT, PD_
     bool isBroadcast;
     bool isData;
     bool fromLc;  // it came with speech
+
+    bool answersOwnHelp;  // not on air: this radio had called the group for help, too
 };
 
 // --- Answers, both ways

@@ -12,6 +12,7 @@
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptTimers.h"
 #include "trunking/mpt1327/mptTraffic.h"
+#include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptAppended.h"
 #include "trunking/mptLink/mptPai.h"
 #include "trunking/system/bandPlan.h"
@@ -58,7 +59,10 @@ bool wants(const MptGrant& grant) {
         const bool isOthersHalf = asGroup && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
         return isOwnRequest() && !isOthersHalf && !disabled;
     }
-    return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
+    if (!asGroup) return !disabled;
+    const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
+    return mpt_IsInvitationValid({grant.gtcPfix, grant.gtcIdent1}, isInOwnName) &&
+           wantsGroupCall(grant.gtcData, disabled);
 }
 
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }

@@ -13,6 +13,7 @@
 #include "trunking/mpt1327/mptIncoming.h"
 #include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptReceive.h"
+#include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptTune.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -130,6 +131,7 @@ void mpt_InitInactive() { self = {}; }
 
 void mpt_OnInactiveSlot() {
     const MptReceived& message = mpt_Received();
+    mpt_OnWithdrawalSlot();
     if (startsBackgroundHunt() || !message.isComplete()) return;
     if (!hunt_IsRegRequired()) return;  // calls and messages come over an outside bearer
     const bool isCalled = message.addrMatch & MPT_MATCH_OWN;

@@ -13,6 +13,7 @@
 #include "trunking/mpt1327/mptOutgoingRequest.h"
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptTimers.h"
+#include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptAppended.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -392,6 +393,7 @@ void start(const std::optional<MptOutgoingRequest>& what) {
                 mpt_InitRequest(what->callClass,
                                 isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
                                 what->message, what->fields)};
+    mpt_ForgetHelp(what->called);
     MptCall& call = mpt_Call();
     call.incomingWord = what->callFlags;
     call.callControl = what->callControl;

@@ -22,6 +22,7 @@
 #include "trunking/mpt1327/mptTcData.h"
 #include "trunking/mpt1327/mptTimers.h"
 #include "trunking/mpt1327/mptTraffic.h"
+#include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptModem.h"
 #include "trunking/mptLink/mptMonitor.h"
 #include "trunking/mptLink/mptPai.h"
@@ -161,6 +162,8 @@ void onTimer(const MptTimerEvent& event) {
         mpt_EndDataReception();
     } else if (timer == MPT_TIMER_LEFT_GROUP) {
         mpt_ForgetGtc();
+    } else if (timer == MPT_TIMER_WITHDRAWAL) {
+        mpt_EndWithdrawal();
     } else if (timer == MPT_TIMER_CHANNEL_STATUS) {
         hunt_UpdateChannelStatus(true);
     } else if (phase().onTimer) {
@@ -359,6 +362,7 @@ void mpt_RunFileInits() {
     mpt_InitInactive();
     mpt_InitIncoming();
     mpt_InitOutgoing();
+    mpt_InitWithdrawal();
     mpt_EndRequestBlock();
     mpt_InitRegistration();
     mpt_InitTraffic();

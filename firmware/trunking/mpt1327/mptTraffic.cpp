@@ -18,6 +18,7 @@
 #include "trunking/mpt1327/mptTask.h"
 #include "trunking/mpt1327/mptTcData.h"
 #include "trunking/mpt1327/mptTimers.h"
+#include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptMonitor.h"
 #include "trunking/mptLink/mptPai.h"
 #include "trunking/mptLink/mptTransmit.h"
@@ -85,6 +86,14 @@ void mpt_PostTransmitRequest() {
 
 // --- MAINT
 
+// Perhaps in a call that another one had begun: both had asked for it.
+bool hasCalledGroupForHelp() {
+    const MptCall& call = mpt_Call();
+    const bool isEmergency =
+        call.isSpecialEmergency() || (call.incomingWord & TRUNK_FLAG_EMERGENCY);
+    return self.call.isCaller && isEmergency && (call.incomingWord & TRUNK_FLAG_GROUP);
+}
+
 uint8_t repeatsOf(MptMaintOperation oper) {
     const uint8_t match = mpt_Grant().gtcMatch;
     uint8_t repeats = 1;
@@ -92,7 +101,8 @@ uint8_t repeatsOf(MptMaintOperation oper) {
         repeats = self.params.keyMaintOn ? mpt_SystemParams().keyUpMessages : 0;
     if (oper == MPT_MAINT_PTT_OFF) repeats = mpt_SystemParams().releaseMessages;
     if (oper == MPT_MAINT_DISCONNECT) {  // a group's members just go
-        repeats = match & MPT_MATCH_CALLER ? mpt_SystemParams().disconnectsOfCaller : 0;
+        const bool isOwnCall = (match & MPT_MATCH_CALLER) || hasCalledGroupForHelp();
+        repeats = isOwnCall ? mpt_SystemParams().disconnectsOfCaller : 0;
         if (match & MPT_MATCH_OWN) repeats = mpt_SystemParams().disconnectsOfCalled;
     }
     return repeats > MOST_MAINT_REPEATS ? 1 : repeats;
@@ -434,9 +444,13 @@ void mpt_ClearDown() {
     mpt_Disconnect();
 }
 
+// While another one who needs help talks, the site can't hear a disconnect, and would go on to call
+// everybody into this radio's emergency.
 void mpt_Disconnect() {
     dtmf_Stop();
-    mpt_SendDisconnect();
+    const bool isHeard = mpt_IsKeyed() || !mpt_IsReceptionEnabled();
+    if (hasCalledGroupForHelp()) mpt_NoteHelpOver(mpt_CalledParty(), isHeard);
+    if (isHeard || !hasCalledGroupForHelp()) mpt_SendDisconnect();
     mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
 }
 
