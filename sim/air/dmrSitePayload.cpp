@@ -209,7 +209,9 @@ SiteDmrMessage dmrSitePayload_Grant(const SiteCall& call, bool isLateEntry) {
 
 void dmrSitePayload_Clear(const SiteCall& call) {
     Channel& channel = self.channels[call.channel];
-    channel = {.interruptsUntilMs = channel.interruptsUntilMs};
+    const bool isTalking = site_Ms() < channel.quietUntilMs;
+    channel = {.interruptsUntilMs =
+                   isTalking ? site_Ms() + INTERRUPT_MS : channel.interruptsUntilMs};
     const bool clearsAll = dmrSiteControl_Habits().clearsAll;
     for (unsigned i = 0; i < 2 * CLEARS; i++) {
         const uint32_t party = isGroup(call) || i % 2 == 0 ? call.called.address : call.caller;

@@ -260,14 +260,14 @@ SiteCallRef callBefore(const SiteCall& call) {
     });
 }
 
-// Packets of the gateway can wait for a person.
+// Packets of the gateway can wait for a person, and other calls for one who needs help.
 void preempt(const SiteCall& call) {
     if (call.service != SITE_SPEECH_CALL || call.called.kind != SITE_UNIT) return;
     const SiteCallRef running = individualCallOf(call.called.address);
-    if (running && running->service == SITE_DATA_CALL &&
-        (isFromSite(*running) || running->called.kind == SITE_GATEWAY)) {
-        clear(running);
-    }
+    if (!running) return;
+    const bool isOfGateway = running->service == SITE_DATA_CALL &&
+                             (isFromSite(*running) || running->called.kind == SITE_GATEWAY);
+    if (isOfGateway || (call.isEmergency && !running->isEmergency)) clear(running);
 }
 
 void route(const SiteCallRef& call) {
