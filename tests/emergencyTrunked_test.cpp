@@ -7,6 +7,7 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "platform/osClock.h"
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -341,6 +342,34 @@ TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
         radio.listen(2000);
     };
     sim_TrunkedFleet(SIM_MPT, {part});
+}
+
+// The site's carrier stays up between two colleagues who talk one after the other.
+TEST(TrunkedEmergencies, WaitForWhoeverAnswersLast) {
+    const SimSite site("mpt");
+    const auto callsForHelp = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        sim_RunUntil(34'000);
+        while (osClock_Milliseconds() < 44'000) {
+            radio.listen(100);
+            ASSERT_FALSE(rfBlock_OnAir().keyed) << osClock_Milliseconds();
+        }
+        app.del(INTENT);
+        radio.listen(2000);
+    };
+    const auto answers = [](uint32_t fromMs, uint32_t toMs) {
+        return [=](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(fromMs);
+            panel_Do("key talk down");
+            sim_RunUntil(toMs);
+            panel_Do("key talk up");
+            sim_RunUntil(47'000);
+        };
+    };
+    sim_TrunkedFleet(SIM_MPT, {callsForHelp, answers(19'000, 31'000), answers(31'100, 45'000)});
 }
 
 TEST(TrunkedEmergencies, OfThreeAtOnceNoneIsKeptFromTalking) {

@@ -283,7 +283,10 @@ void onNoTransmit(MptParty party, uint8_t addrMatch) {
 void onMaint(const MptReceived& message) {
     const MptFields& maint = message.fields;
     const MptParty party{maint.pfix, maint.ident1};
-    if (maint.oper == MPT_MAINT_PTT_ON || maint.oper == MPT_MAINT_PERIODIC) mpt_ReportTalker(party);
+    if (maint.oper == MPT_MAINT_PTT_ON || maint.oper == MPT_MAINT_PERIODIC) {
+        mpt_ReportTalker(party);
+        self.call.carrierTicks = 0;  // he may follow another one without a gap
+    }
     if (maint.oper == MPT_MAINT_PTT_OFF) mpt_ClearTalker();
     if (!isForThisCall(maint)) return;
     if (maint.oper == MPT_MAINT_CLEAR_OTHERS) onClearOthers(party);

@@ -12,6 +12,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
@@ -32,7 +33,7 @@ namespace {
 constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
 constexpr uint32_t CALL_AGAIN_MS = 500;
 constexpr uint32_t LISTEN_ON_MS = 1000;
-constexpr uint8_t WAITS_OF_NEXT = 5;
+constexpr uint32_t GIVE_WAY_MS = 2000;
 constexpr uint32_t KEY_AGAIN_MS = 1000;
 constexpr uint32_t STATUS_CLASS_ALARM = 1, STATUS_CLASS_CANCEL = 2;  // for an outside bearer
 
@@ -95,13 +96,16 @@ constinit struct {
     CyclePhase cycle;
     SoftTimer* cycleTimer;
     TimeoutHolder keyTimer{.callback = keyAgain};
-    bool isCutOff;       // the user, while he talks himself
-    bool keepListening;  // somebody speaks
-    bool hasHeard;       // somebody, since its last turn
-    uint8_t waits;       // so often has it been put off since then
-    bool listensFirst;   // somebody else's emergency has just begun in the same call
-    bool sensesFirst;    // whether somebody talks: on an analog channel both could at once
-    bool isShared;       // somebody else has begun the same call, and may end it
+    bool isCutOff;         // the user, while he talks himself
+    bool keepListening;    // somebody speaks
+    bool hasHeard;         // somebody, since its last turn
+    bool waits;            // its next turn is due
+    bool hasTalked;        // in this call
+    uint8_t turnsHeard;    // of others, since then
+    uint64_t heardFromMs;  // the latest of them
+    bool listensFirst;     // somebody else's emergency has just begun in the same call
+    bool sensesFirst;      // whether somebody talks: on an analog channel both could at once
+    bool isShared;         // somebody else has begun the same call, and may end it
 } self{};
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
@@ -244,12 +248,25 @@ void keyAgain(TimeoutHolder* timer) {
 }
 
 // Of several who wait for the end of somebody's speech hardly two begin at once. They wouldn't hear
-// each other, and nobody would understand them.
+// each other, and nobody would understand them. First come those who haven't been heard yet, then
+// whoever has listened to the most turns since his own: no two have listened to as many, unless
+// they have talked at once.
 void takePlace() {
-    constexpr uint32_t PLACES = 4, APART_MS = 300;
-    const uint32_t ms = 1 + baseLib_Random(PLACES) * APART_MS;
+    constexpr uint32_t FIRST_PLACES = 5, MOST_TURNS = 3, APART_MS = 200, SHORTEST_TURN_MS = 1500;
+    const bool wasTurn = osClock_Milliseconds() - self.heardFromMs >= SHORTEST_TURN_MS;
+    if (wasTurn && self.turnsHeard < MOST_TURNS) self.turnsHeard++;
+    self.hasHeard |= wasTurn;  // and not only the end of the site's own carrier
+    uint32_t place = baseLib_Random(FIRST_PLACES);
+    if (self.hasTalked)
+        place = FIRST_PLACES + 2 * (MOST_TURNS - self.turnsHeard) + baseLib_Random(2);
+    const uint32_t ms = 1 + place * APART_MS;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
-    if (self.cycle == CYCLE_LISTENS && self.waits != 0) startCycleTimer(ms);
+    if (self.cycle == CYCLE_LISTENS && self.waits) startCycleTimer(ms);
+}
+
+void noteOwnTurn() {
+    self.hasTalked = true;
+    self.turnsHeard = 0;
 }
 
 void pauseCycle() {
@@ -358,7 +375,7 @@ void enterTransmit() {
     const bool isOthersTurn = std::exchange(self.listensFirst, false);
     if (listens && (!talks || isOthersTurn || self.sensesFirst)) return endTransmitting();
     self.hasHeard = false;
-    self.waits = 0;
+    self.waits = false;
     startTurn();
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
@@ -375,7 +392,8 @@ void enterListen() {
 
 void enterUserKey() {
     self.isCutOff = false;
-    self.waits = 0;
+    self.waits = false;
+    noteOwnTurn();
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
     audioAcc_AnnounceFixedRoute();
@@ -517,7 +535,8 @@ void emerg_OnCallSetUp() {
     }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
-    self.hasHeard = false;
+    self.hasHeard = self.hasTalked = false;
+    self.turnsHeard = 0;
     self.sensesFirst = !self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
@@ -553,14 +572,16 @@ void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
 void emerg_OnCycleTimer() {
     if (!callMgr_IsRunning() || self.cycle == CYCLE_PAUSED || osTimer_IsRunning(self.cycleTimer))
         return;
-    if (self.cycle == CYCLE_TRANSMITS) return endTransmitting();
+    if (self.cycle == CYCLE_TRANSMITS) {
+        noteOwnTurn();
+        return endTransmitting();
+    }
     if (self.keepListening || callMgr_IsLastSecond()) {
-        if (self.waits < WAITS_OF_NEXT) self.waits++;
+        self.waits = true;
         return startCycleTimer(LISTEN_ON_MS);
     }
-    // Of three the one who has waited longest is the next.
-    if (std::exchange(self.hasHeard, false) && self.waits < WAITS_OF_NEXT)
-        return startCycleTimer(LISTEN_ON_MS);
+    // Others may have waited for longer.
+    if (std::exchange(self.hasHeard, false) && !self.waits) return startCycleTimer(GIVE_WAY_MS);
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
@@ -571,7 +592,7 @@ void emerg_OnTransmitterOff() {
 
 void emerg_SetKeepListening(uint32_t channelIsFree) {
     const bool waited = std::exchange(self.keepListening, !channelIsFree);
-    self.hasHeard |= self.keepListening;
+    if (!waited && self.keepListening) self.heardFromMs = osClock_Milliseconds();
     if (waited && !self.keepListening) takePlace();
 }
 
