@@ -120,6 +120,13 @@ void tellFailure() {
     pers_Post(notice);
 }
 
+// It follows the end of the last call, whose reason says less.
+void tellFailedEnd() {
+    if (!std::exchange(self.hasFailed, false)) return;
+    tellFailure();
+    emerg_Notify(EMERGENCY_NOTICE_OVER);
+}
+
 void tellObserver(bool isActive) {
     if (self.observer) self.observer(isActive);
 }
@@ -289,8 +296,11 @@ void endTransmitting() {
 
 void enterIdle() {
     if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
-    if (std::exchange(self.hasFailed, false)) tellFailure();
-    if (self.machine.formerState != EMERG_IDLE) emerg_Notify(EMERGENCY_NOTICE_OVER);
+    if (self.hasFailed) {
+        osMsg_PostCall(TASK_ID_PERS, tellFailedEnd);
+    } else if (self.machine.formerState != EMERG_IDLE) {
+        emerg_Notify(EMERGENCY_NOTICE_OVER);
+    }
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
                            CALL_FOR_SINGLE_EMERGENCY);
     pauseCycle();
@@ -492,6 +502,7 @@ bool emerg_Trigger(bool mayCountDown) {
     if (!self.machine.table || emerg_IsActive() || self.machine.state == EMERG_WAIT_SLOT) {
         return false;
     }
+    tellFailedEnd();
     self.wish = WISH_COUNTDOWN;
     self.isSilent = false;
     emerg_OnRadioFree();
@@ -501,6 +512,7 @@ bool emerg_Trigger(bool mayCountDown) {
 // An emergency that is under way mustn't lose its own call to a second start.
 void emerg_Go(bool start, bool isSilent) {
     if (start && emerg_IsActive()) return;
+    if (start) tellFailedEnd();
     self.wish = start ? WISH_START : WISH_NONE;
     if (start) {
         self.isSilent = isSilent;

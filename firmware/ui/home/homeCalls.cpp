@@ -405,8 +405,9 @@ void onFailed(uint32_t cause) {
     self.isSending = false;
     call_MarkLastCall(false);
     uiState_ClearCallOverlay(false);
-    // That of another request, such as a text: the user's emergency goes on.
-    if (cause == TRUNK_JOB_ABORTED && uiState_Emergency() != UI_EMERGENCY_NONE) return;
+    // The user's emergency goes on behind another request, such as a text, and calls again itself.
+    const bool isOfEmergency = cause == TRUNK_JOB_ABORTED || has(TRUNK_CALL_EMERGENCY);
+    if (isOfEmergency && uiState_Emergency() != UI_EMERGENCY_NONE) return;
     const Ending* ending = find(failed, cause);
     if (!ending) {
         sysErr_Record(294, cause);
