@@ -519,6 +519,20 @@ TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
     }
 }
 
+TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const auto callsForHelp = [](UpdateServer& server) {
+        if (shared->operations++ == 0)
+            return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+        if (!sysman_IsNormalOperation())
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(30'000);
+        return simPanel_Text();
+    };
+    EXPECT_TRUE(serve(callsForHelp).starts_with("Emergency"));
+    EXPECT_EQ(serve(inService), NEW_SETTINGS);
+}
+
 TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     const auto leaveItToHim = [](UpdateServer& server) {

@@ -387,6 +387,10 @@ void onRadioStarted(const TaskEvent& event) {
         event.value);
 }
 
+// Who calls for help while the radio starts, or restarts several times for an update, isn't
+// forgotten.
+constexpr MsgRow emergencies[] = {on<EmergencyRequest::ID, inFn_KeepForStart>};
+
 constexpr MsgRow startupMessages[] = {
     on<CP_RADIO_STARTED, onRadioStarted>,
     on<PERS_START_NORMAL, onStartRequest>,
@@ -463,7 +467,11 @@ void sysman_TellAudioState() {
 }
 
 void sysman_OnStartupMessage(const TaskMessageBody& body) {
-    if (!osMsg_Dispatch<startupMessages>(body)) sysman_OnCommonMessage(body);
+    if (osMsg_Dispatch<startupMessages>(body) || osMsg_Dispatch<emergencies>(body)) return;
+    sysman_OnCommonMessage(body);
 }
 
-void sysman_OnMinimalModeMessage(const TaskMessageBody& body) { sysman_OnCommonMessage(body); }
+void sysman_OnMinimalModeMessage(const TaskMessageBody& body) {
+    if (self.status == START_FOR_UPDATE && osMsg_Dispatch<emergencies>(body)) return;
+    sysman_OnCommonMessage(body);
+}

@@ -418,6 +418,14 @@ void inFn_KeepEmergency(const TaskMessageBody& message) {
         keepRequest(static_cast<const EmergencyRequest&>(message).code);
 }
 
+// The display is dark: who presses the key once more wants help all the more.
+void inFn_KeepForStart(const EmergencyRequest& request) {
+    keepRequest(request.code == EMERGENCY_TOGGLE ? EMERGENCY_START : request.code);
+    self.emergency.atStart = keptEmergency() == 0
+                                 ? EMERGENCY_CANCEL
+                                 : static_cast<EmergencyRequestCode>(keptEmergency());
+}
+
 void inFn_OnEmergencyOver() {
     if (self.goesOffLater) goOffWithoutDriver();
     if (self.changesModeLater) changeModeAsLineSays();
