@@ -15,6 +15,11 @@ constexpr BitRange FIELD_COUNT{0, 8}, RECORD_COUNT{8, 16}, HEADER_BYTES{24, 6};
 constexpr BitRange FIELDS_AT{32, 20}, RECORD_BITS{52, 12};
 constexpr uint32_t NONE = 0xFFFFFFFF;  // in the directory: no such table
 
+struct {
+    // The words of each table that radios have from a pattern. They don't depend on their place.
+    std::map<const std::vector<PersonalityRecord>*, std::vector<uint16_t>> ofPatterns;
+} self;
+
 constexpr BitRange WIDTH{0, 6}, COUNT{6, 8}, COUNT_SIZE{14, 2}, BIT_OFFSET{16, 16};
 
 // Bits of a stream that begins at a word, the lowest bit of each word first.
@@ -77,6 +82,11 @@ void packRecord(const std::vector<FieldShape>& shapes, const PersonalityRecord& 
 // Writes a table at a byte of the image and gives the byte behind it.
 size_t packTable(const SchemaTable& table, const std::vector<PersonalityRecord>& records,
                  std::vector<uint16_t>& words, size_t byte, Complaints& complaints) {
+    if (const auto kept = self.ofPatterns.find(&records); kept != self.ofPatterns.end()) {
+        words.resize(byte / 2, 0xFFFF);
+        words.insert(words.end(), kept->second.begin(), kept->second.end());
+        return words.size() * 2;
+    }
     const std::vector<uint8_t> groups = table.runs();
     const size_t recordBits = table.recordBits();
     if (groups.size() > 63 || recordBits > 4095 || records.size() > 65535) {
@@ -188,13 +198,22 @@ std::vector<uint8_t> image_Pack(const Personality& personality, uint8_t database
     words[2] = highest;
     words[3] = 0;
     words[0] = checksum(words);
-    std::vector<uint8_t> image;
-    image.reserve(words.size() * 2);
+    std::vector<uint8_t> image(words.size() * 2);
+    uint8_t* next = image.data();
     for (const uint16_t word : words) {
-        image.push_back(static_cast<uint8_t>(word >> 8));
-        image.push_back(static_cast<uint8_t>(word));
+        *next++ = static_cast<uint8_t>(word >> 8);
+        *next++ = static_cast<uint8_t>(word);
     }
     return image;
+}
+
+void image_KeepPatterns(const Personality& radio) {
+    for (const SchemaTable& table : radio.schema->tables) {
+        Complaints complaints;
+        std::vector<uint16_t> words;
+        packTable(table, radio.of(table), words, 0, complaints);
+        if (complaints.empty()) self.ofPatterns.emplace(&radio.of(table), std::move(words));
+    }
 }
 
 bool image_Unpack(const std::vector<uint8_t>& image, uint8_t database, Personality& personality) {

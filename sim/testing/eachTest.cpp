@@ -20,10 +20,8 @@
 #include <vector>
 
 #include "personality/defaultPages.h"
-
-#if defined(__SANITIZE_ADDRESS__)
-#include <sanitizer/lsan_interface.h>
-#endif
+#include "sim/testing/keptMemory.h"
+#include "sim/testing/largePages.h"
 
 namespace {
 
@@ -100,6 +98,7 @@ bool startNext(Runs& runs) {
     for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) dup2(run.output, stream);
     close(run.output);
     for (const Run& other : runs.running) close(other.output);
+    keptMemory_CopyTests();
     GTEST_FLAG_SET(filter, run.test);
     runs.waiting = {run};
     return false;
@@ -186,14 +185,11 @@ void eachTest_Fork(unsigned tries, const char* durations, const char* pattern) {
         _exit(EXIT_FAILURE);
     }
     sortByDuration(runs);
-#if defined(__SANITIZE_ADDRESS__)
-    __lsan_disable();  // or each test's search for leaks would mark them, and so copy them
-#endif
-    defaultPages_Keep(runs.waiting.size() < 50 ? 2 : 5);  // many repay reading the whole fleet
-#if defined(__SANITIZE_ADDRESS__)
-    __lsan_enable();
-    __lsan_do_recoverable_leak_check();  // what it reads here, the tests' own find in their memory
-#endif
+    const auto pages = defaultPages_Read(runs.waiting.size() < 50 ? 2 : 5);  // many repay the fleet
+    keptMemory_Open();
+    defaultPages_Keep(pages);
+    keptMemory_Close();
+    largePages_CopyProgram();
 
     sigset_t signals, before;
     sigemptyset(&signals);

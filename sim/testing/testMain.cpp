@@ -13,6 +13,7 @@
 #include "sim/sim.h"
 #include "sim/testing/eachTest.h"
 #include "sim/testing/failures.h"
+#include "sim/testing/keptMemory.h"
 #include "storage/config/paramEdit.h"
 
 #if defined(__SANITIZE_ADDRESS__)
@@ -21,8 +22,7 @@
 
 namespace {
 
-// What GoogleTest allocates before main() is no leak of a test. The check marks all else that it
-// finds in use, and so gives each test's process a copy of its own.
+// What is allocated before main() is no leak of a test.
 #if defined(__SANITIZE_ADDRESS__)
 [[gnu::constructor(101)]] void beginBeforeTests() { __lsan_disable(); }
 #endif
@@ -70,6 +70,7 @@ int main(int argc, char** argv) {
 #if defined(__SANITIZE_ADDRESS__)
     __lsan_enable();
 #endif
+    keptMemory_Close();
     if (argc > 4 && argv[1] == std::string_view("--each")) {
         eachTest_Fork(static_cast<unsigned>(atoi(argv[2])), argv[3], argv[4]);
     }
