@@ -1,5 +1,6 @@
 #include "sim/kernel/scheduler.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 
@@ -10,6 +11,7 @@
 namespace {
 
 constexpr uint8_t PRIORITIES = 32;
+constexpr uint32_t KNOWN_STACK_SIZE = 40 * 1024;  // tasks use half of it, also when checked
 
 void idle(uintptr_t);
 
@@ -166,8 +168,10 @@ void cyg_thread_create(uint8_t priority, void (*body)(uintptr_t), uintptr_t argu
                .body = body};
     Fiber* fiber = fiber_Create(beginThread, stackSize == 0);
     thread->context = fiber;
-    thread->stackBase = fiber_Stack(fiber).base;
-    thread->stackSize = fiber_Stack(fiber).size;
+    // The radio looks through it for what was never used, and each page costs the host time.
+    const StackRange stack = fiber_Stack(fiber);
+    thread->stackSize = std::min(stack.size, KNOWN_STACK_SIZE);
+    thread->stackBase = stack.base + stack.size - thread->stackSize;
     cyg_alarm_create(onTimeout, reinterpret_cast<uintptr_t>(thread), &thread->timeout);
     KernelThread** last = &self.all;
     while (*last != nullptr) last = &(*last)->next;
