@@ -12,19 +12,8 @@ uint8_t nextRandom(uint64_t* seed) {
     return static_cast<uint8_t>(*seed >> 56);
 }
 
-// What is erased already stays untouched: the host would have to make a page of its own of it.
-void erase(uint8_t* place, uint32_t length) {
-    constexpr uint32_t PAGE = 4096;
-    for (uint32_t at = 0; at < length; at += PAGE) {
-        const uint32_t size = std::min(PAGE, length - at);
-        uint8_t* const cells = place + at;
-        const bool isErased = cells[0] == 0xFF && memcmp(cells, cells + 1, size - 1) == 0;
-        if (!isErased) memset(cells, 0xFF, size);
-    }
-}
-
 void finish(const FlashStep& step) {
-    if (step.kind == FLASH_STEP_ERASE) erase(step.place, step.length);
+    if (step.kind == FLASH_STEP_ERASE) flashCells_Erase(step.place, step.length);
     if (step.kind != FLASH_STEP_PROGRAM) return;
     for (uint32_t i = 0; i < step.length; i++) step.place[i] &= step.bits[i];
 }
@@ -43,6 +32,17 @@ void mix(const FlashStep& step, uint32_t from, uint64_t seed) {
 }
 
 }  // namespace
+
+// What is erased already stays untouched: the host would have to make a page of its own of it.
+void flashCells_Erase(uint8_t* place, uint32_t length) {
+    constexpr uint32_t PAGE = 4096;
+    for (uint32_t at = 0; at < length; at += PAGE) {
+        const uint32_t size = std::min(PAGE, length - at);
+        uint8_t* const cells = place + at;
+        const bool isErased = cells[0] == 0xFF && memcmp(cells, cells + 1, size - 1) == 0;
+        if (!isErased) memset(cells, 0xFF, size);
+    }
+}
 
 void flashCells_Change(const FlashStep& step) {
     if (self.watch != nullptr) self.watch(step);

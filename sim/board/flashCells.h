@@ -16,6 +16,7 @@ struct FlashStep {
 };
 
 void flashCells_Change(const FlashStep& step);
+void flashCells_Erase(uint8_t* place, uint32_t length);  // as the factory does: no step
 // Sees each step before it is done, and may end the process instead.
 void flashCells_Watch(void (*watch)(const FlashStep& step));
 

@@ -32,6 +32,8 @@ constexpr FileRow files[] = {
     {STATE_CLOCK, "clock.bin", 16, 0},      {STATE_VOICE, "voice.bin", 512 << 10, 0},
 };
 
+constexpr int NO_FILE = -1;
+
 struct Mapping {
     uint8_t* bytes;
     int descriptor;
@@ -210,8 +212,10 @@ uint8_t* stateFiles_Map(StateFile file) {
 
 void stateFiles_Clear(StateFile file) {
     const FileRow& row = files[file];
-    uint8_t* const bytes = stateFiles_Map(file);
     const Mapping& mapping = self.mappings[file];
+    const bool isNew = mapping.bytes == nullptr;
+    uint8_t* const bytes = stateFiles_Map(file);
+    if (isNew) return;
     bool isDone = false;
     if (self.directory == nullptr && !mapping.isCopy) {
         isDone = row.fill != 0
@@ -228,10 +232,22 @@ void stateFiles_Clear(StateFile file) {
 
 uint32_t stateFiles_Size(StateFile file) { return files[file].size; }
 
+int stateFiles_TakeOut(StateFile file) {
+    const Mapping taken = std::exchange(self.mappings[file], {});
+    munmap(taken.bytes, files[file].size);
+    return taken.descriptor;
+}
+
+void stateFiles_Insert(StateFile file, uint8_t* bytes) {
+    const Mapping& former = self.mappings[file];
+    if (former.bytes != nullptr) munmap(former.bytes, files[file].size);
+    self.mappings[file] = {bytes, NO_FILE, true};
+}
+
 void stateFiles_Detach() {
     for (const FileRow& row : files) {
         Mapping& mapping = self.mappings[row.file];
-        if (mapping.bytes == nullptr) continue;
+        if (mapping.bytes == nullptr || mapping.descriptor == NO_FILE) continue;
         mapping.isCopy = true;
         if (mmap(mapping.bytes, row.size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_FIXED,
                  mapping.descriptor, 0) == MAP_FAILED) {

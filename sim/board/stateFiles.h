@@ -34,6 +34,11 @@ uint8_t* stateFiles_Map(StateFile file);
 uint32_t stateFiles_Size(StateFile file);
 void stateFiles_Clear(StateFile file);  // as new: flash 0xFF, the rest 0
 
+// Takes it out, with what it holds; the next one is new. A file in memory, which the caller closes.
+int stateFiles_TakeOut(StateFile file);
+// This process alone has it from now on, with these bytes.
+void stateFiles_Insert(StateFile file, uint8_t* bytes);
+
 // From now on this process changes a copy, which ends with it.
 void stateFiles_Detach();
 // From now on it shares that copy with the processes that it forks.

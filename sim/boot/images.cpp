@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "platform/BaseLibrary/bigEndian.h"
+#include "sim/board/flashCells.h"
 
 namespace {
 
@@ -47,7 +48,7 @@ void images_Seal(uint8_t* image, const ImageLayout& layout, const char* version)
 
 void images_WriteDsp(uint8_t* nor) {
     uint8_t* partition = nor + DSP_ADDRESS;
-    memset(partition, 0xFF, DSP_ROOM);
+    flashCells_Erase(partition, DSP_ROOM);
     for (uint32_t i = 0; i <= DSP_WORDS; i++) {
         const Be32 word = i == 0 ? DSP_WORDS * sizeof(Be32) : i;
         memcpy(partition + DSP_LENGTH_AT + i * sizeof word, &word, sizeof word);

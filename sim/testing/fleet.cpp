@@ -1,6 +1,5 @@
 #include "sim/testing/fleet.h"
 
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -10,33 +9,26 @@
 #include "sim/board/norFlash.h"
 #include "sim/board/stateFiles.h"
 #include "sim/sim.h"
+#include "sim/testing/largePages.h"
 
 namespace {
 
-[[noreturn]] void refuse() {
-    perror("the flash of a radio in a fleet");
-    abort();
-}
-
-// A file in memory, which the radio maps in the place of its flash: what it never touches is never
-// copied.
 int makeChip(unsigned unit, const FleetRadio& radio) {
     Personality pages = pages_Default(unit);
     if (radio.change) radio.change(pages);
     stateFiles_Clear(STATE_NOR);
     sim_MakeRadio(pages);
-    const uint32_t size = stateFiles_Size(STATE_NOR);
-    const int chip = memfd_create("chip", MFD_CLOEXEC);
-    if (chip < 0 || write(chip, stateFiles_Map(STATE_NOR), size) != static_cast<ssize_t>(size))
-        refuse();
-    return chip;
+    return stateFiles_TakeOut(STATE_NOR);
 }
 
 void insertChip(int chip) {
-    if (mmap(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR), PROT_READ | PROT_WRITE,
-             MAP_PRIVATE | MAP_FIXED, chip, 0) == MAP_FAILED) {
-        refuse();
+    const size_t size = stateFiles_Size(STATE_NOR);
+    uint8_t* const cells = largePages_New(size);
+    if (pread(chip, cells, size, 0) != static_cast<ssize_t>(size)) {
+        perror("the flash of a radio in a fleet");
+        abort();
     }
+    stateFiles_Insert(STATE_NOR, cells);
 }
 
 }  // namespace
