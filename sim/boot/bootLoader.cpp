@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <cstring>
 #include <string>
+#include <vector>
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osBoot.h"
@@ -72,9 +73,11 @@ void setLevel(const Copies& copies, uint32_t copy, int level) {
 }
 
 void exchange(const Copies& copies) {
-    uint8_t* flash = stateFiles_Map(copies.file);
-    std::swap_ranges(flash + copies.running, flash + copies.running + copies.size,
-                     flash + copies.update);
+    uint8_t* const running = stateFiles_Map(copies.file) + copies.running;
+    uint8_t* const update = stateFiles_Map(copies.file) + copies.update;
+    const std::vector<uint8_t> former(running, running + copies.size);
+    memcpy(running, update, copies.size);
+    memcpy(update, former.data(), copies.size);
 }
 
 enum Exchange { EXCHANGE_NONE, EXCHANGE_BACK, EXCHANGE_NEW };

@@ -491,21 +491,33 @@ void endSyncs() {
 }
 
 #if defined(__SANITIZE_ADDRESS__)
-// Counts anew what is used whenever the store rests, in a program with checks.
-void checkUse() {
+// Counts anew what is used whenever the store rests, in a program with checks. That is often, so it
+// goes without those.
+#define QUICKLY [[gnu::no_sanitize("address", "undefined"), gnu::optimize("O2")]]
+
+struct UsedSlots {
+    bool slots[LBM_ERASE_BLOCKS << 8];
+    QUICKLY void note(MapEntry entry) {
+        const MapEntry kind = entry & KIND, slot = entry & ~KIND;
+        if (kind != 0 && kind != DOOMED) return;
+        if (slot >= sizeof slots) sysErr_FatalStop(entry);
+        slots[slot] = true;
+    }
+};
+
+QUICKLY void checkUse() {
     const SchedulerLock lock;
-    static bool used[LBM_ERASE_BLOCKS << 8];
-    memset(used, 0, sizeof used);
-    const auto note = [](MapEntry entry) {
-        if (isSlot(entry) || (entry & KIND) == DOOMED) used[entry & ~KIND] = true;
-    };
+    static UsedSlots used;
+    memset(&used, 0, sizeof used);
     for (const LbmVersion& version : self.versions) {
-        if (version.references) std::for_each_n(version.map, blockCounts[version.file], note);
+        if (version.references == 0) continue;
+        const MapEntry* const end = version.map + blockCounts[version.file];
+        for (const MapEntry* entry = version.map; entry < end; entry++) used.note(*entry);
     }
     for (const LbmBlockBuffer& buffer : self.buffers) {
-        if (buffer.version) note(buffer.former);
+        if (buffer.version) used.note(buffer.former);
     }
-    lbmReclaim_CheckUse(used);
+    lbmReclaim_CheckUse(used.slots);
 }
 #else
 void checkUse() {}

@@ -360,11 +360,12 @@ int32_t lbm_Room() {
     return room;
 }
 
-void lbmReclaim_CheckUse(const bool (&used)[LBM_ERASE_BLOCKS << 8]) {
+[[gnu::no_sanitize("address", "undefined"), gnu::optimize("O3")]] void lbmReclaim_CheckUse(
+    const bool (&used)[LBM_ERASE_BLOCKS << 8]) {
     for (uint32_t block = 0; block < LBM_ERASE_BLOCKS; block++) {
         const bool* slots = used + (block << 8);
-        const bool takesCopy = self.move.step == MOVE_COPIED && self.move.to == block;
-        const auto count = std::count(slots, slots + LBM_SLOTS, true) + takesCopy;
+        uint8_t count = self.move.step == MOVE_COPIED && self.move.to == block;
+        for (uint8_t i = 0; i < LBM_SLOTS; i++) count += slots[i];
         if (count != self.blocks[block].used) {
             sysErr_FatalStop(block, self.blocks[block].used);
         }
