@@ -190,6 +190,7 @@ void eachTest_Fork(unsigned tries, const char* durations, const char* pattern) {
     defaultPages_Keep(pages);
     keptMemory_Close();
     largePages_CopyProgram();
+    largePages_UseForChecks();
 
     sigset_t signals, before;
     sigemptyset(&signals);

@@ -40,6 +40,7 @@ AirRun fleet_Run(const std::vector<FleetRadio>& radios, bool (*passed)(), uint64
         const auto unit = static_cast<unsigned>(bodies.size() + 1);
         chips.push_back(makeChip(unit, radio));
         bodies.push_back([&radio, passed, unit, seed, chip = chips.back()] {
+            largePages_CopyVariables();
             insertChip(chip);
             // Radios draw their random numbers from it. With the same ones, requests that have
             // collided would do so at every try.

@@ -12,3 +12,7 @@ uint8_t* largePages_New(size_t size);
 void largePages_Copy(uintptr_t begin, uintptr_t end, int protection);
 // The program's code and variables, for the processes that are forked from now on.
 void largePages_CopyProgram();
+// In the process of a whole radio, which writes to most of its variables.
+void largePages_CopyVariables();
+// The notes of the address checks on what processes map from now on.
+void largePages_UseForChecks();

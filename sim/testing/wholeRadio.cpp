@@ -6,6 +6,7 @@
 
 #include "platform/osTaskHandler.h"
 #include "sim/board/stateFiles.h"
+#include "sim/testing/largePages.h"
 #include "sim/testing/simBoot.h"
 
 namespace {
@@ -46,6 +47,7 @@ bool sim_WithNewRadio(const Personality& pages, const std::function<void()>& tes
 bool sim_WithSameRadio(const std::function<void()>& test) {
     constexpr uint32_t START_MS = 2000;
     return SIM_FINISHED == sim_Boot(~0u, [&] {
+               largePages_CopyVariables();
                sim_StartRadio();
                sim_RunFor(START_MS);
                test();
