@@ -75,6 +75,9 @@ void report(uint32_t source, KeyUse state) {
     report(self.sources[source].requester, source, state);
 }
 
+// To the user interface a data terminal's key is an application's: neither sees the display.
+Requester terminal() { return {baseLib_OwnUnitAddress(), 1}; }
+
 void txKey_SendNotice(Requester requester, uint32_t source, bool released) {
     pers_PostFor(requester, TalkRequest{.released = released, .source = TalkKey{source}});
 }
@@ -381,9 +384,9 @@ void txKey_DeselectSource() {
 
 void txKey_NoticeSource1Waiting() {
     if (self.sources[TALK_KEY_ACCESSORY].pressed) return;
-    txKey_SendNotice(TX_KEY_OF_RADIO, TALK_KEY_ACCESSORY, false);
+    txKey_SendNotice(terminal(), TALK_KEY_ACCESSORY, false);
 }
-void txKey_NoticeSource1Released() { txKey_SendNotice(TX_KEY_OF_RADIO, TALK_KEY_ACCESSORY, true); }
+void txKey_NoticeSource1Released() { txKey_SendNotice(terminal(), TALK_KEY_ACCESSORY, true); }
 
 void txKey_AuxKeyDown() {
     if (paramDb_ReadField(auxiliaryKey_keepsBusy)) return;

@@ -7,6 +7,7 @@
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/trunkOptions.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/calls/callEvents.h"
@@ -65,6 +66,32 @@ TEST(TrunkedKeys, AKeyThatIsHeldThroughTheSetUpTalksAtOnce) {
         say({TRUNK_EVENT_CLEARED});
         user_Does("key talk up");
         EXPECT_FALSE(txKey_AnyGranted());
+    });
+}
+
+TEST(TrunkedKeys, ATerminalNeitherCutsOffTheUserNorChoosesFromHisList) {
+    simSignalling_Run(SIM_DMR, [] {
+        SimDataTerminal terminal;
+        terminal.listen(5000);
+        const auto begin = [](auto press) {
+            press();
+            sim_RunFor(1000);
+            EXPECT_EQ(asked(), "call 101 flags 40 ");
+            say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_MAY_TALK});
+            EXPECT_EQ(asked(), "down ");
+        };
+        begin([] { user_Does("key talk down"); });
+        for (const char* message : {"B203", "B202"}) {
+            terminal.send(message);
+            terminal.listen(500);
+            EXPECT_EQ(asked(), "");
+        }
+        user_Does("key talk up");
+        say({TRUNK_EVENT_CLEARED});
+        sim_RunFor(10'000);
+        asked();
+        user_Presses("left down");  // the list of groups
+        begin([&] { terminal.send("B203"); });
     });
 }
 

@@ -25,10 +25,10 @@ namespace {
 constexpr uint32_t HELD_MS = 1000;
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
-constexpr uint32_t CHOICE_MS = 250;        // for PERS to take up a channel, a group or a unit
-constexpr uint32_t GROUP_CHOICE_MS = 600;  // and a group of a trunked system
-constexpr uint8_t CLIENT_KEYS = 2;         // marks what the user interface makes of a talk key
-constexpr uint8_t CLIENT_APPLICATIONS = 1;
+constexpr uint32_t CHOICE_MS = 250;         // for PERS to take up a channel, a group or a unit
+constexpr uint32_t GROUP_CHOICE_MS = 600;   // and a group of a trunked system
+constexpr uint8_t CLIENT_KEYS = 2;          // marks what the user interface makes of a talk key
+constexpr uint8_t CLIENT_APPLICATIONS = 1;  // and data terminals
 constexpr uint32_t SOURCE_MICROPHONE = 0;
 
 constexpr uint8_t NO_INPUT = 0;
@@ -229,8 +229,8 @@ bool isHeldByOthers(uint32_t source, bool pressed, uint8_t host) {
     return !pressed && holders != 0;
 }
 
-// Whoever talks through an application doesn't see the list or the number on the display that would
-// say whom the key calls.
+// Whoever talks through an application or a data terminal doesn't see the list or the number on the
+// display that would say whom the key calls.
 void leaveChoice() {
     if (talkKeyChoosesParty() && screen_GetFocusKind() != SCREEN_KIND_HOME) screen_FlushRefresh();
 }
