@@ -1,6 +1,7 @@
 // What the directory and the menus keep for a channel: calls by DTMF, presets, one's own status.
 #include <unistd.h>
 
+#include "hal/board/gpio.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
@@ -8,6 +9,7 @@
 #include "settings/position.h"
 #include "settings/signalling.h"
 #include "sim/board/buttons.h"
+#include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
 #include "sim/testing/radioUser.h"
@@ -221,6 +223,14 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
          },
          "111222333"},
         {"from another channel", 4000, [] { SimController().ask("g2", 0); }, "111222333"},
+        {"while he talks", 4000, [] { panel_Do("talk on"); }, "111222333"},
+        {"never, since others bar the transmitter", 4000,
+         [] {
+             scene_Carrier(SIMPLEX);
+             SimController().ask("g2", 1000);
+             panel_Do("talk on");
+         },
+         "111222"},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
@@ -233,8 +243,11 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
             sim_RunFor(row.dialsForMs);
             row.meanwhile();
             panel_Do("ignition off");
-            static SimEvent end{.run = [](SimEvent*) { _exit(EXIT_SUCCESS); }};
-            simClock_At(&end, simClock_Now() + osClock_MsToRaw(6000));
+            // After 5 s it would go off in any case, and forget its settings.
+            static SimEvent end{.run = [](SimEvent*) {
+                _exit(pins_Driven(GPIO_RELEASE_HOLD) ? EXIT_SUCCESS : EXIT_FAILURE);
+            }};
+            simClock_At(&end, simClock_Now() + osClock_MsToRaw(4500));
             sim_RunFor(7000);
         };
         const auto prepare = [](Personality& pages) {

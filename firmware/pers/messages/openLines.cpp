@@ -18,7 +18,7 @@ constexpr size_t MOST_LINES = 4;
 constexpr uint32_t RETRY_MS = 5000;
 constexpr uint8_t MOST_TRIES = 12;
 // Before the radio goes off. Its settings are stored afterwards, and all that within 5 s.
-constexpr uint32_t LAST_RETRY_MS = 250, LAST_TRY_MS = 2500;
+constexpr uint32_t LAST_RETRY_MS = 250, LONGEST_MS = 3500;
 
 struct OpenLine {
     ChannelEntry channel;
@@ -66,9 +66,8 @@ bool goesOff() {
 
 // Its user hears only of the last failure. Until then a new try leaves no gap in what he hears.
 void next() {
-    if (self.isSending) return;
     dropDone();
-    if (goesOff()) return;
+    if (goesOff() || self.isSending) return;
     if (self.lines.empty()) {
         if (self.goOff) awaitRetry();  // a call that still dials
         return;
@@ -110,8 +109,8 @@ bool openLine_Reuse(ChannelEntry channel) {
 
 void openLine_HangUpAll(void (*done)()) {
     self.goOff = done;
-    self.lastTries = osTimer_CreateFunction([] {});
-    osTimer_Start(self.lastTries, LAST_TRY_MS);
+    self.lastTries = osTimer_CreateFunction(postNext);
+    osTimer_Start(self.lastTries, LONGEST_MS);
     sendJob_HangUp();
     postNext();
 }
