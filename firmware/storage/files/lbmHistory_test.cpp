@@ -369,8 +369,8 @@ TEST(LbmHistory, WhatWasConfirmedIsThereWhateverHappens) {
         self.failsOneIn = failures[random() % std::size(failures)];
         constexpr uint32_t deadCounts[] = {0, 0, 1, std::size(self.deadBlocks)};
         self.deadCount = deadCounts[random() % std::size(deadCounts)];
-        // A store that is nearly full can lose one, not several at once.
-        if (self.usedBlocks > 60) self.deadCount = std::min(self.deadCount, 1u);
+        // A store that is full can lose one, not several at once.
+        if (self.usedBlocks == 100) self.deadCount = std::min(self.deadCount, 1u);
         for (DeadBlock& dead : self.deadBlocks) {
             const uint32_t takes = random() % 3;
             dead = {random() % 48, takes == 1, takes == 2, random() % 8, random() % 300'000};
