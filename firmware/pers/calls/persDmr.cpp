@@ -41,10 +41,11 @@ void tell(JobClass jobClass, uint32_t code = 0) {
 
 // --- Names
 
-CountedText<99> nameOf(uint32_t party, bool group) {
+// A vote may be between two channels, or on another one than that of the call.
+CountedText<99> nameOf(ChannelEntry channel, uint32_t party, bool group) {
     CountedText<99> name{};
     uint16_t profile;
-    if (!pers_GetSelectedItem(&profile)) return name;
+    if (!dbGet_FindProfile(channel, &profile)) return name;
     if (!group) return callPres_NameOfUnit(party, profile);
     profSet_GroupName(profile, party, &name);
     return name;
@@ -52,7 +53,7 @@ CountedText<99> nameOf(uint32_t party, bool group) {
 
 void persParty_FillFromIndex(ChannelEntry channel, PartyRecord* party) {
     party->number = dbGet_OwnNumber(channel);
-    party->name = nameOf(party->number, false);
+    party->name = nameOf(channel, party->number, false);
     party->address.length = static_cast<uint8_t>(
         baseLib_U32ToDecimalString(party->number, party->address.text, sizeof party->address.text));
 }
@@ -63,7 +64,7 @@ bool showCall(ChannelEntry channel, const DmrCallInfo& call) {
     const bool hasLock = pers_TryTakeRequestLock(0, &record.holdsRequestLock);
     if (call.group) record.callType = CALL_TYPE_GROUP;
     record.flags = (call.group ? CALL_FLAG_GROUP : 0) | (call.priority << 1 & CALL_FLAG_PRIORITY);
-    record.called = {.name = nameOf(call.party, call.group), .number = call.party};
+    record.called = {.name = nameOf(channel, call.party, call.group), .number = call.party};
     callFlag_Set(false);
     pers_PostRequest1c13Own(record);
     return hasLock;
@@ -72,7 +73,9 @@ bool showCall(ChannelEntry channel, const DmrCallInfo& call) {
 void showParty(const DmrCallInfo& call, const NameRecord& party) {
     pers_PostRequest1c21(TalkerName{.individual = !call.group, .talker = party});
 }
-NameRecord partyOf(const DmrCallInfo& call) { return {nameOf(call.party, call.group), call.party}; }
+NameRecord partyOf(const DmrCallInfo& call) {
+    return {nameOf(radioSvc_EntryOf(call.channel), call.party, call.group), call.party};
+}
 
 // --- What the CP task tells
 
