@@ -17,7 +17,9 @@ constexpr uint32_t NONE = 0xFFFFFFFF;  // in the directory: no such table
 
 struct {
     // The words of each table that radios have from a pattern. They don't depend on their place.
-    std::map<const std::vector<PersonalityRecord>*, std::vector<uint16_t>> ofPatterns;
+    std::map<std::pair<const SchemaTable*, const std::vector<PersonalityRecord>*>,
+             std::vector<uint16_t>>
+        ofPatterns;
 } self;
 
 constexpr BitRange WIDTH{0, 6}, COUNT{6, 8}, COUNT_SIZE{14, 2}, BIT_OFFSET{16, 16};
@@ -82,7 +84,8 @@ void packRecord(const std::vector<FieldShape>& shapes, const PersonalityRecord& 
 // Writes a table at a byte of the image and gives the byte behind it.
 size_t packTable(const SchemaTable& table, const std::vector<PersonalityRecord>& records,
                  std::vector<uint16_t>& words, size_t byte, Complaints& complaints) {
-    if (const auto kept = self.ofPatterns.find(&records); kept != self.ofPatterns.end()) {
+    const auto kept = self.ofPatterns.find({&table, &records});
+    if (kept != self.ofPatterns.end()) {
         words.resize(byte / 2, 0xFFFF);
         words.insert(words.end(), kept->second.begin(), kept->second.end());
         return words.size() * 2;
@@ -212,7 +215,7 @@ void image_KeepPatterns(const Personality& radio) {
         Complaints complaints;
         std::vector<uint16_t> words;
         packTable(table, radio.of(table), words, 0, complaints);
-        if (complaints.empty()) self.ofPatterns.emplace(&radio.of(table), std::move(words));
+        if (complaints.empty()) self.ofPatterns[{&table, &radio.of(table)}] = std::move(words);
     }
 }
 
