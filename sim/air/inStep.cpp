@@ -37,7 +37,8 @@ constexpr int MS_ON_A_PROCESSOR = 50;
 struct Member {
     sem_t turn;
     bool isThere;
-    bool isDue;    // in this round
+    bool isDue;  // in this round
+    uint64_t lastTurn;
     RawTime next;  // does nothing before, unless somebody sends
     uint32_t heard;
     AirTunings tunings;
@@ -49,6 +50,7 @@ struct Air {
     size_t count;
     Member members[MOST_MEMBERS];
     RawTime roundEnd;
+    uint64_t turns;
     BoundedList<AirMessage, MOST_ON_THE_WAY> sent;  // in this round
     uint32_t passedOn;
     AirMessage onTheWay[MOST_ON_THE_WAY];  // a ring
@@ -152,13 +154,19 @@ void openRound() {
         member.isDue = member.isThere && member.next < first + AIR_DELAY;
 }
 
-// The same one again if it can be, which spares a change of process.
-Member& nextInTurn(Member& last) {
+// The one that had the last turn, which spares a change of process, else the one before it: the
+// host still knows the memory of its last few processes.
+Member& nextInTurn() {
     if (std::ranges::none_of(members(), &Member::isDue)) {
         closeRound();
         openRound();
     }
-    return last.isDue ? last : *std::ranges::find_if(members(), &Member::isDue);
+    Member* next = nullptr;
+    for (Member& member : members()) {
+        if (member.isDue && (next == nullptr || member.lastTurn > next->lastTurn)) next = &member;
+    }
+    next->lastTurn = ++self.air->turns;
+    return *next;
 }
 
 // --- In a member's process
@@ -206,7 +214,7 @@ void reachHorizon(SimEvent*) {
     own.isDue = false;
     air_GetTunings(&own.tunings);
     own.next = std::min(simClock_NextStep(), UINT64_MAX - self.ahead) + self.ahead;
-    if (Member& next = nextInTurn(own); &next != &own) {
+    if (Member& next = nextInTurn(); &next != &own) {
         sem_post(&next.turn);
         awaitTurn();
     }
@@ -272,7 +280,7 @@ Processes start(const std::vector<std::function<bool()>>& bodies, uint64_t seed)
 
 // It is the one whose turn it was. The kernel lets this process wake on an idle processor if there
 // is one, and the members follow it there.
-Member& awaitAnEnd(std::vector<pollfd>& lifelines) {
+void awaitAnEnd(std::vector<pollfd>& lifelines) {
     while (poll(lifelines.data(), lifelines.size(), MS_ON_A_PROCESSOR) <= 0) {
         self.air->processor = sched_getcpu();
     }
@@ -282,7 +290,6 @@ Member& awaitAnEnd(std::vector<pollfd>& lifelines) {
     endCarriersOf(index);
     Member& member = self.air->members[index];
     member.isThere = member.isDue = false;
-    return member;
 }
 
 }  // namespace
@@ -320,10 +327,9 @@ AirRun inStep_Run(const std::vector<std::function<bool()>>& radios, uint64_t see
     air.processor = sched_getcpu();
 
     Processes processes = start(all, seed);
-    Member* last = air.members;
     while (std::ranges::any_of(members().first(air.radios), &Member::isThere)) {
-        sem_post(&nextInTurn(*last).turn);
-        last = &awaitAnEnd(processes.lifelines);
+        sem_post(&nextInTurn().turn);
+        awaitAnEnd(processes.lifelines);
     }
     closeRound();
 
