@@ -690,6 +690,24 @@ TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeard) {
     }
 }
 
+TEST(DmrCalls, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheAlarm) {
+    for (const uint32_t talksForMs : {0, 100, 300, 1500}) {
+        SCOPED_TRACE(talksForMs);
+        const auto calls = [talksForMs] {
+            sim_RunUntil(2500);
+            buttons_Talk(true);
+            if (talksForMs != 0) sim_RunFor(talksForMs);
+            SimController().send("f20");
+            while (osClock_Milliseconds() < 8000) {
+                sim_RunFor(50);
+                EXPECT_EQ(simPanel_Text().find("Cannot"), std::string::npos) << simPanel_Text();
+            }
+        };
+        const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(7000)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    }
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {

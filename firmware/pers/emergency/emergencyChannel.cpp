@@ -261,6 +261,8 @@ void emergencyChannel_Begin() {
     pers_ChanGateReset();
 }
 
+bool emergencyChannel_IsSought() { return self.phase != PHASE_IDLE; }
+
 void emergencyChannel_OnHostReady() {
     if (self.phase != PHASE_AWAITS_TRANSMITTER) return;
     self.phase = PHASE_PROCEEDS;

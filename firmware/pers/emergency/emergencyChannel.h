@@ -9,6 +9,7 @@ void emergencyChannel_Reset();
 bool emergency_FindChannel(ChannelEntry* channel);  // false: it allows no emergency
 
 void emergencyChannel_Begin();
+bool emergencyChannel_IsSought();       // the emergency has begun, and doesn't have it yet
 void emergencyChannel_OnHostReady();    // nobody transmits any more
 void emergencyChannel_RetryFromHold();  // the scan has ended
 void emergencyChannel_OnGranted(const EmergencyGranted& granted);

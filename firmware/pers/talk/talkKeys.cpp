@@ -19,6 +19,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
 #include "pers/directory/dirReq.h"
+#include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/messages/sendJob.h"
@@ -59,6 +60,7 @@ struct Key {
     bool barredOnChannel;
     bool isKept;  // pressed while keys are deferred
     TransmitKey kept;
+    bool talksOn;  // behind the alarm that has cut it off
     Requester requester;
     ChannelEntry channel;
 };
@@ -128,9 +130,19 @@ void endTest(const Key& key) {
     if (key.index == TALK_KEY_MICROPHONE) sysAux_EndDspFlag();
 }
 
-void tellEnd(const Key& key, KeyEnd reason) {
+bool isOnDmrChannel() { return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE; }
+
+// An emergency ends whatever transmits, also the speech of the user who calls for help.
+bool isCutByOwnAlarm(const Key& key) {
+    return key.pressed && emergencyChannel_IsSought() && isOnDmrChannel();
+}
+
+void tellEnd(Key& key, KeyEnd reason) {
     endTest(key);
-    pers_PostFor(key.requester, TalkKeyNotice{.source = key.index, .value = reason});
+    key.talksOn = isCutByOwnAlarm(key);
+    if (!key.talksOn) {
+        pers_PostFor(key.requester, TalkKeyNotice{.source = key.index, .value = reason});
+    }
     pers_PostFor(key.requester, TalkKeyEnded{.source = key.index, .value = reason});
 }
 
@@ -151,9 +163,7 @@ void refuse(Key& key) {
 
 void open(Key& key) {
     if (isBarred(key)) return refuse(key);
-    if (self.defersDmr && pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE) {
-        return dmrConv_PostSpeechWaits();
-    }
+    if (self.defersDmr && isOnDmrChannel()) return dmrConv_PostSpeechWaits();
     key.state = KEY_TRANSMITS;
     linkMachine_Submit({.key = key.index,
                         .priority = setting(key, transmitKey_priority),
@@ -317,6 +327,8 @@ bool listensFirst(const Key& key) {
 }
 
 void begin(Key& key) {
+    key.channel = radioSvc_QueryProviderValue16();
+    key.hasCalled = false;
     if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
     const bool takesCall = setting(key, transmitKey_action) == KEY_TAKES_CALL;
     if (takesCall && !self.emergency) rxCall_OnLinkSlot();
@@ -343,10 +355,12 @@ void linkSlot_Request(const TransmitKey& request) {
     if (setting(key, transmitKey_switchesOutput)) setOutput(OUTPUT_FN_TALK_KEY, true);
     if (!othersTalk) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
     callSess_DropMissedCandidate();
-    if (isBusy(key)) return;
-    key.channel = radioSvc_QueryProviderValue16();
-    key.hasCalled = false;
-    begin(key);
+    if (!isBusy(key)) begin(key);
+}
+
+void talkOn(Key& key) {
+    const bool isHeld = std::exchange(key.talksOn, false) && key.pressed && !isBusy(key);
+    if (isHeld && isOnDmrChannel() && objectionTo(key) == KEY_NO_OBJECTION) begin(key);
 }
 
 void linkSlot_Terminate(Key& key) {
@@ -505,6 +519,7 @@ void linkSlot_ClearModeBits(uint8_t bits) { self.modes &= ~bits; }
 void linkSlot_SetHold(bool held) { self.held = held; }
 void linkSlot_DeferDmr(bool deferred) {
     if (std::exchange(self.defersDmr, deferred) && !deferred) forAllThatAwaitChannel(open);
+    for (Key& key : self.keys) talkOn(key);
 }
 
 bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
