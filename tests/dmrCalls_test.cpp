@@ -708,6 +708,27 @@ TEST(DmrCalls, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheAlarm) {
     }
 }
 
+// Its speech has come as a call, which rings on behind it.
+TEST(DmrCalls, WhoHasSeenAnEmergencyCallCanSendAgain) {
+    const auto calls = [] {
+        SimController port;
+        port.send("f20");
+        simDmr_Talk(2200, 4500);
+        sim_RunUntil(9000);
+        port.send("f22");
+        sim_RunUntil(16'000);
+    };
+    const auto sees = [] {
+        SimController port;
+        sim_RunUntil(12'000);
+        for (int notice = 0; notice < 2; notice++) simPanel_Press("left");
+        port.send("d922002");
+        sim_RunFor(1500);
+        EXPECT_NE(simPanel_Text().find("Acknowledged"), std::string::npos) << simPanel_Text();
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sees), simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {

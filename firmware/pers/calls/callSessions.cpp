@@ -378,9 +378,11 @@ void callSess_PostEndAll() {
 
 void callSess_OnKind2Release(bool keepsMissed) {
     const CallSession* session = self.sessions[SESSION_RECEIVED];
-    if (!session || session->received.callKind != RECEIVED_NOTICE) return;
-    if (!session->received.isEmergency() && session->received.subKind != CALL_AS_ALERT) return;
-    rxCall_RequestEnd(keepsMissed ? RX_END_MISSED : RX_END_SEEN);
+    if (!session) return;
+    const ReceivedCallRecord& call = session->received;
+    const bool isAlert =
+        call.callKind == RECEIVED_NOTICE && (call.isEmergency() || call.subKind == CALL_AS_ALERT);
+    if (isAlert || rxCall_RingsOn()) rxCall_RequestEnd(keepsMissed ? RX_END_MISSED : RX_END_SEEN);
 }
 
 void callSess_ResetAlerts() {

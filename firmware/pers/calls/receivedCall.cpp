@@ -318,6 +318,7 @@ bool rxCall_OnLinkSlot() {
 bool rxCall_IsInCall() { return self.state == RX_CALL_PRESENTED || rxCall_IsAccepted(); }
 bool rxCall_IsNotice() { return rxCall_IsInCall() && call().callKind == RECEIVED_NOTICE; }
 bool rxCall_IsAccepted() { return self.state == RX_CALL_ACCEPTED; }
+bool rxCall_RingsOn() { return self.state == RX_CALL_PRESENTED && self.noAutoClose; }
 bool rxCall_NoAutoClose() {
     self.noAutoClose = true;
     return self.state == RX_CALL_PRESENTED;

@@ -116,7 +116,10 @@ void onLeftKey() {
     if (self.content == CONTENT_UNREAD) return uiState_CloseCallList();
     if (self.content == CONTENT_SERVICE_NOTE) homeAlt_SetFlag(false);
     if (self.content == CONTENT_TEXT) homeAlt_EndText();
-    if (self.content == CONTENT_CALL_INFO) self.showsCaller = false;
+    if (self.content == CONTENT_CALL_INFO) {
+        self.showsCaller = false;
+        uiReq_Control1C15(CALL_CONTROL_ALERT_SEEN);  // it may ring on behind its speech
+    }
     mmi_ComposeHomeScreen();
 }
 
