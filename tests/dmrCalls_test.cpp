@@ -729,6 +729,29 @@ TEST(DmrCalls, WhoHasSeenAnEmergencyCallCanSendAgain) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sees), simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
+TEST(DmrCalls, WhatIsSentDuringAnAlertGoesOutWhenItsUserEndsThat) {
+    for (const char* alert : {"d912001", "f20"}) {
+        SCOPED_TRACE(alert);
+        const auto alerts = [alert] {
+            SimController port;
+            port.send(alert);
+            sim_RunUntil(4000);
+            port.send("f22");
+            sim_RunUntil(9000);
+            EXPECT_NE(simPanel_Text().find("Finished"), std::string::npos) << simPanel_Text();
+        };
+        const auto sends = [] {
+            SimController port;
+            sim_RunUntil(5000);
+            port.send("d98200203");
+            sim_RunFor(1000);
+            simPanel_Press("left");
+            sim_RunUntil(9000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends), simDmr_Radio(SIM_DMR_DIRECT, alerts)});
+    }
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {

@@ -243,6 +243,11 @@ void callReq_OnCallControl(const CallControl& request) {
             return rxCall_OnCallControl();
         case CALL_CONTROL_END:
             if (linkCall_RequestRelease()) return;
+            // What the user has sent while an alert rang waits for its end, and is wanted still.
+            if (rxCall_IsNotice() && !callFlag_IsActive()) {
+                rxCall_RequestEnd(RX_END_SEEN);
+                return;
+            }
             sendJob_HangUp();
             callSess_StopAll();
             return;
