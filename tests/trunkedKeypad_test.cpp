@@ -103,6 +103,35 @@ TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
     });
 }
 
+TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {
+    const auto test = [](const Site& site, bool callerTalks) {
+        const auto isInCall = [](bool talks, const char* wasInCall) {
+            EXPECT_SHOWN("/ End");
+            user_Waits(500);
+            if (talks) user_Does("key talk down");
+            user_Waits(1500);
+            if (!talks) user_Presses("left");
+            user_Waits(1500);
+            if (talks) user_Does("key talk up");
+            EXPECT_SHOWN(wasInCall, 1000);
+        };
+        const auto caller = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
+            isInCall(callerTalks, "Last call / Base");
+        };
+        const auto called = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 15'000);
+            user_Presses("right");
+            isInCall(!callerTalks, "Last caller");
+        };
+        site.meets({caller, called});
+    };
+    for (const bool callerTalks : {false, true}) {
+        SCOPED_TRACE(callerTalks);
+        atBothSites([&](const Site& site) { test(site, callerTalks); });
+    }
+}
+
 TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
     atBothSites([](const Site& site) {
         site.meets({[&](TrunkedRadio&) {

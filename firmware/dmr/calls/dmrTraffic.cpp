@@ -8,6 +8,7 @@
 #include "cp/channel/channelBusy.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/rxUnmute.h"
+#include "dmr/calls/dmrAppended.h"
 #include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrTalker.h"
 #include "dmr/calls/dmrTrafficEvents.h"
@@ -109,11 +110,17 @@ bool endsCallForAll() {
 
 void noteSiteEndedCall() { self.call.end.site = std::max(self.call.end.site, SITE_ENDED_CALL); }
 
+// A telephone's or dispatcher's speech leaves the radios' frequency free.
+bool isWithAnotherRadio() {
+    return !self.grant.isGroupCall && !self.grant.isData && !dmrAddr_IsGateway(dmrTch_OtherParty());
+}
+
 // While another one talks the site can't hear a disconnect. On the control channel a new one takes
-// the end of any call, and each one that this radio no longer calls for help.
+// the end of any call, and an old one that of a call for help or between two radios.
 bool tellsOnControlChannel() {
     if (self.machine.state != TCH_RECEIVE || !endsCallForAll()) return false;
-    return dmrTch_IsOwnHelp() || (dmrSys_ProtocolLevel() > 4 && !dmrTch_TalksOver());
+    return dmrTch_IsOwnHelp() || isWithAnotherRadio() ||
+           (dmrSys_ProtocolLevel() > 4 && !dmrTch_TalksOver());
 }
 
 void endCall() {

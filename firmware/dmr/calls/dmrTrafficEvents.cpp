@@ -181,8 +181,10 @@ DmrRandRequest statusFor(uint32_t party, uint8_t status) {
 DmrRandRequest interruptRequest() {
     const uint32_t party = dmrTch_OtherParty();
     if (!dmrTch_LeavesByInterrupt()) return statusFor(party, DMR_STATUS_INTERRUPT);
-    if (dmrTch_IsOwnHelp()) return dmrReq_BuildCancel(party);
-    return statusFor(party, DMR_STATUS_END_CALL);
+    if (dmrSys_ProtocolLevel() > 4 && !dmrTch_IsOwnHelp())
+        return statusFor(party, DMR_STATUS_END_CALL);
+    const bool isAnothersCall = !dmrTch_Call().isGroupCall && !dmrTch_IsOwnCall();
+    return isAnothersCall ? dmrReq_BuildAnswer(true, party) : dmrReq_BuildCancel(party);
 }
 
 void onControlChannel(bool inService) {

@@ -94,6 +94,17 @@ bool hasCalledGroupForHelp() {
     return self.call.isCaller && isEmergency && (call.incomingWord & TRUNK_FLAG_GROUP);
 }
 
+// A telephone's or dispatcher's speech leaves the radios' frequency free.
+bool isWithAnotherRadio() {
+    const MptGrant& grant = mpt_Grant();
+    const bool isOwnCall = grant.gtcMatch & MPT_MATCH_CALLER;
+    const uint16_t other = isOwnCall ? grant.gtcIdent1 : grant.gtcIdent2;
+    const bool isForMany = isOwnCall ? mpt_Call().incomingWord & (TRUNK_FLAG_GROUP | TRUNK_FLAG_ALL)
+                                     : !(grant.gtcMatch & MPT_MATCH_OWN);
+    return !isForMany && !self.call.dataMode &&
+           (other < MPT_IDENT_PSTN || other == MPT_IDENT_OTHER_PREFIX);
+}
+
 uint8_t repeatsOf(MptMaintOperation oper) {
     const uint8_t match = mpt_Grant().gtcMatch;
     uint8_t repeats = 1;
@@ -447,11 +458,18 @@ void mpt_ClearDown() {
     mpt_Disconnect();
 }
 
-// While another one who needs help talks, the site can't hear a disconnect, and would go on to call
-// everybody into this radio's emergency.
+// While another one talks, the site can't hear a disconnect. It would leave him alone in the call,
+// and go on to call everybody into this radio's emergency.
 void mpt_Disconnect() {
     dtmf_Stop();
     const bool isHeard = mpt_IsKeyed() || !mpt_IsReceptionEnabled();
+    if (!isHeard && isWithAnotherRadio()) {
+        if (mpt_Grant().gtcMatch & MPT_MATCH_CALLER) {
+            mpt_WithdrawFromCallTo(mpt_CalledParty());
+        } else {
+            mpt_WithdrawAnswer();
+        }
+    }
     if (hasCalledGroupForHelp()) mpt_NoteHelpOver(mpt_CalledParty(), isHeard);
     if (isHeard || !hasCalledGroupForHelp()) mpt_SendDisconnect();
     mpt_LeaveCall(TERM_CLEAR_BY_RADIO);

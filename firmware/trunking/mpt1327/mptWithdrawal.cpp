@@ -18,12 +18,12 @@ bool isUnderWay() {
     return self.request.state != MPT_REQUEST_CLOSED && self.request.state != MPT_REQUEST_GIVEN_UP;
 }
 
-void withdraw() {
+void withdrawFrom(MptParty party) {
     const MptParty own = mpt_OwnParty();
-    const bool isNear = self.group.prefix == own.prefix;
+    const bool isNear = party.prefix == own.prefix;
     self.request = mpt_InitRequest(MPT_CLASS_CANCEL, mpt_GetRequestRepeats(), MPT_KIND_RQX,
                                    {.txPfix = own.prefix,
-                                    .txIdent1 = isNear ? self.group.ident : MPT_IDENT_OTHER_PREFIX,
+                                    .txIdent1 = isNear ? party.ident : MPT_IDENT_OTHER_PREFIX,
                                     .txIdent2 = own.ident});
     mpt_StartTimer(MPT_TIMER_WITHDRAWAL, MOST_MS);
 }
@@ -40,7 +40,7 @@ void mpt_InitWithdrawal() { self = {}; }
 
 void mpt_NoteHelpOver(MptParty group, bool isSiteTold) {
     self.group = group;
-    if (!isSiteTold) withdraw();
+    if (!isSiteTold) withdrawFrom(group);
 }
 
 void mpt_ForgetHelp(MptParty group) {
@@ -48,6 +48,9 @@ void mpt_ForgetHelp(MptParty group) {
     mpt_EndWithdrawal();
     self.group = {};
 }
+
+void mpt_WithdrawFromCallTo(MptParty called) { withdrawFrom(called); }
+void mpt_WithdrawAnswer() { withdrawFrom({mpt_OwnParty().prefix, MPT_IDENT_SITE}); }
 
 void mpt_OnWithdrawalSlot() {
     if (!isUnderWay()) return;
@@ -62,6 +65,6 @@ void mpt_EndWithdrawal() {
 
 bool mpt_IsInvitationValid(MptParty group, bool isInOwnName) {
     if (self.group != group) return true;
-    if (isInOwnName && !isUnderWay()) withdraw();
+    if (isInOwnName && !isUnderWay()) withdrawFrom(group);
     return !isUnderWay();
 }

@@ -1,12 +1,15 @@
-// The end of this radio's call for help to a group. While others talk on the call's channel, the
-// site is told on the control channel (RQX), as it is where it goes on to call everybody in this
-// radio's name. In the MPT task.
+// The end of this radio's call while another one talks on its channel, where the site hears no
+// disconnect: it is told on the control channel (RQX). So it is where it goes on to call a group
+// for help in this radio's name. In the MPT task.
 #pragma once
 #include "trunking/mpt1327/mptCall.h"
 
 void mpt_InitWithdrawal();
 void mpt_NoteHelpOver(MptParty group, bool isSiteTold);
 void mpt_ForgetHelp(MptParty group);  // the radio calls it again
+
+void mpt_WithdrawFromCallTo(MptParty called);
+void mpt_WithdrawAnswer();  // from the call of another one
 
 void mpt_OnWithdrawalSlot();  // while no call is set up
 void mpt_EndWithdrawal();
