@@ -1,7 +1,10 @@
 // The whole radio going on and off.
 #include <gtest/gtest.h>
 
+#include "cp/task/powerDown.h"
 #include "hal/board/gpio.h"
+#include "pers/core/persNotices.h"
+#include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
@@ -77,4 +80,24 @@ TEST(Power, GoesOffWhateverItIsDoing) {
         });
         EXPECT_EQ(end, SIM_RESTARTED);
     }
+}
+
+TEST(Power, AFailingSupplyWaitsForNoModule) {
+    sim_MakeRadio();
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        const auto registerSlowOne = [] {
+            EXPECT_TRUE(powerDown_RegisterClient([](void (*)()) {}));
+        };
+        osMsg_PostCall(TASK_ID_PERS, +registerSlowOne);
+        panel_Do("ignition off");
+        sim_RunFor(1000);
+        simClock_At(&looking, simClock_Now() + osClock_MsToRaw(500));
+        simClock_At(&switching, simClock_Now() + osClock_MsToRaw(8000));
+        pers_Post(PowerDownRequest{.reason = POWER_DOWN_SUPPLY});
+        sim_RunFor(100'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    EXPECT_EQ(sim_Noted(), 2u);
 }

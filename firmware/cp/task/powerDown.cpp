@@ -30,6 +30,7 @@ constinit struct {
     PowerDownClient clients[6];
     uint32_t clientCount;
     uint32_t clientsAwaited;
+    bool awaitsClients;
 
     bool storing;
     PersCompletion storeSaved;
@@ -112,10 +113,13 @@ void stopChannel() {
 }
 void postStopChannel() { osMsg_Call<stopChannel>(TASK_ID_PERS); }
 
-void endAlerts() { alertQ_Pause(self.kind == POWER_DOWN_AT_ONCE, postStopChannel); }
+void endAlerts() {
+    self.awaitsClients = false;
+    alertQ_Pause(self.kind == POWER_DOWN_AT_ONCE, postStopChannel);
+}
 
 void onClientDone() {
-    if (self.clientsAwaited-- == 0) endAlerts();
+    if (self.clientsAwaited-- == 0 && self.awaitsClients) endAlerts();
 }
 void postClientDone() { osMsg_Call<onClientDone>(TASK_ID_PERS); }
 
@@ -123,6 +127,7 @@ void askClients() {
     otap_PostEntityShutdown();
     smlog_Stop();
     self.clientsAwaited = self.clientCount;
+    self.awaitsClients = true;
     for (uint32_t i = 0; i < self.clientCount; i++) self.clients[i](postClientDone);
     postClientDone();
 }
@@ -131,6 +136,11 @@ void askClients() {
 
 void powerDown_Start(PowerDownKind kind) {
     osTask_AssertCurrent(TASK_ID_PERS);
+    // A supply that fails doesn't wait for modules that take their time.
+    if (self.awaitsClients && kind == POWER_DOWN_AT_ONCE) {
+        self.kind = kind;
+        return endAlerts();
+    }
     if (self.underway && self.kind != POWER_DOWN_HELD) return;
     self.underway = true;
     self.kind = kind;
