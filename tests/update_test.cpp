@@ -1035,6 +1035,18 @@ TEST_F(Update, ItsUndoLeavesTheListsThatItHadLeft) {
     EXPECT_EQ(serve(membersAndTone), "2 3 tone 7");
 }
 
+// Channels name their tones by number.
+TEST_F(Update, ItsUndoLeavesNoChannelWithAToneThatMeansAnother) {
+    Personality after = simUpdates_Pages();
+    after.set(ctcssTone_tone, 7, 0, 1000);
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(simUpdates_Pages(), after)})),
+              "");
+    EXPECT_EQ(activate(), OLD);
+    serve(changeListAndTone);
+    EXPECT_EQ(rollBack(), OLD);
+    EXPECT_EQ(serve(membersAndTone), "1 2 3 tone 0");
+}
+
 TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {
     constexpr uint32_t CABLE_HZ = 442'000'000;
     const Personality before = simUpdates_Pages();

@@ -9,6 +9,7 @@
 #include "settings/directory.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
+#include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
 #include "storage/config/dbGet.h"
@@ -235,7 +236,7 @@ bool eachListValue(const LbmVersion* version, Visit visit) {
     return eachField(version, tables, visitRecords) && std::ranges::all_of(tones, visitRecords);
 }
 
-// With the channels that they name by number.
+// With the channels and tones that they name by number.
 uint32_t markOfLists(const LbmVersion* settings) {
     uint32_t mark = 0;
     const auto add = [&](ParamField field, uint16_t record) {
@@ -243,6 +244,10 @@ uint32_t markOfLists(const LbmVersion* settings) {
         return true;
     };
     eachListValue(settings, add);
+    for (uint16_t tone = 0; tone < paramDb_RecordCount(settings, table_ctcssTone); tone++)
+        add(ctcssTone_tone, tone);
+    for (uint16_t code = 0; code < paramDb_RecordCount(settings, table_dcsCode); code++)
+        add(dcsCode_code, code);
     for (uint16_t entry = 0; entry < paramDb_RecordCount(settings, table_channelEntry); entry++) {
         add(channelEntry_channel, entry);
         mark = addToMark(mark, progValue_Name(settings, channelEntry_name, entry));
