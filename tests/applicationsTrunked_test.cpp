@@ -3,6 +3,7 @@
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -85,6 +86,23 @@ TEST_P(ApplicationsAtASite, DialAnswerTalkAndHangUp) {
         EXPECT_EQ(app.session(), "200 in " + net.first + " > " + net.group);
     };
     run(calls, answers);
+}
+
+TEST_P(ApplicationsAtASite, TalkToTheChosenGroupWhateverTheUserLooksAtOrWrites) {
+    const Network& net = GetParam();
+    const auto talks = [&](SimApplication& app) {
+        for (const char* row : {"Contacts", "Calls/Dial", "My contacts/No contacts yet"}) {
+            user_Chooses(row);
+            simPanel_Press("4 4 4");
+            app.put(INTENT);
+            sim_RunFor(4000);
+            EXPECT_EQ(app.session(), "200 out " + net.first + " > " + net.group) << row;
+            app.del(INTENT);
+            app.hangUp();
+            sim_RunFor(10'000);
+        }
+    };
+    run(talks, [](SimApplication&) { sim_RunFor(60'000); });
 }
 
 TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {

@@ -12,6 +12,7 @@ namespace {
 
 constexpr std::string_view TALK = "voice/v0/talk";
 constexpr uint32_t LONGEST_WAIT_MS = 5000;
+static_assert(uint8_t{API_HOST_CALLS} == TALK_HOST_APPLICATION);
 
 enum TalkState : uint32_t { TALK_NONE = 1, TALK_WAITING, TALK_TALKING, TALK_ENDED };
 

@@ -29,6 +29,14 @@ enum TalkKey : uint32_t {  // PTT
     TALK_KEY_NONE,
     TALK_KEYS = TALK_KEY_NONE,
 };
+// Who sends a TalkRequest, but for the keys themselves. Several may hold one key: it is up when the
+// last has let go.
+enum TalkHost : uint8_t {
+    TALK_HOST_APPLICATION = 1,
+    TALK_HOST_FOOT_SWITCH = 5,
+    TALK_HOST_TERMINAL = 7,
+    TALK_HOST_REMOTE_MONITOR = 8,
+};
 struct TalkRequest : PersMessage {
     static constexpr uint16_t ID = 0x1D5D;
     uint32_t released;

@@ -68,14 +68,12 @@ bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
 
 // --- PTT
 
-constexpr uint8_t HOST_FOOT_SWITCH = 5;  // it isn't the accessory's own key, which others may hold
-
 void key(TalkLine& line, bool isPressed) {
     if (line.hasKeyed == isPressed) return;
     line.hasKeyed = isPressed;
     if (!isPressed) osTimer_Stop(line.limit);
     const TalkKey source = &line == self.talk ? TALK_KEY_ACCESSORY : TALK_KEY_HEADSET;
-    pers_PostFor({baseLib_OwnUnitAddress(), HOST_FOOT_SWITCH},
+    pers_PostFor({baseLib_OwnUnitAddress(), TALK_HOST_FOOT_SWITCH},
                  TalkRequest{.released = !isPressed, .source = source});
 }
 

@@ -75,8 +75,7 @@ void report(uint32_t source, KeyUse state) {
     report(self.sources[source].requester, source, state);
 }
 
-// To the user interface a data terminal's key is an application's: neither sees the display.
-Requester terminal() { return {baseLib_OwnUnitAddress(), 1}; }
+Requester terminal() { return {baseLib_OwnUnitAddress(), TALK_HOST_TERMINAL}; }
 
 void txKey_SendNotice(Requester requester, uint32_t source, bool released) {
     pers_PostFor(requester, TalkRequest{.released = released, .source = TalkKey{source}});

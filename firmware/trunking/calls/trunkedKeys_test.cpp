@@ -92,6 +92,12 @@ TEST(TrunkedKeys, ATerminalNeitherCutsOffTheUserNorChoosesFromHisList) {
         asked();
         user_Presses("left down");  // the list of groups
         begin([&] { terminal.send("B203"); });
+        for (const uint32_t released : {0, 1}) {
+            pers_PostFor({baseLib_OwnUnitAddress(), TALK_HOST_APPLICATION},
+                         TalkRequest{.released = released, .source = TALK_KEY_ACCESSORY});
+            terminal.listen(500);
+            EXPECT_EQ(asked(), "") << "an application cuts it off";
+        }
     });
 }
 

@@ -14,6 +14,7 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
+#include "ui/home/home.h"
 #include "ui/home/homeList.h"
 #include "ui/popups/valuePopups.h"
 #include "ui/screens/screenTable.h"
@@ -25,10 +26,9 @@ namespace {
 constexpr uint32_t HELD_MS = 1000;
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
-constexpr uint32_t CHOICE_MS = 250;         // for PERS to take up a channel, a group or a unit
-constexpr uint32_t GROUP_CHOICE_MS = 600;   // and a group of a trunked system
-constexpr uint8_t CLIENT_KEYS = 2;          // marks what the user interface makes of a talk key
-constexpr uint8_t CLIENT_APPLICATIONS = 1;  // and data terminals
+constexpr uint32_t CHOICE_MS = 250;        // for PERS to take up a channel, a group or a unit
+constexpr uint32_t GROUP_CHOICE_MS = 600;  // and a group of a trunked system
+constexpr uint8_t CLIENT_KEYS = 2;         // marks what the user interface makes of a talk key
 constexpr uint32_t SOURCE_MICROPHONE = 0;
 
 constexpr uint8_t NO_INPUT = 0;
@@ -229,19 +229,25 @@ bool isHeldByOthers(uint32_t source, bool pressed, uint8_t host) {
     return !pressed && holders != 0;
 }
 
-// Whoever talks through an application or a data terminal doesn't see the list or the number on the
-// display that would say whom the key calls.
-void leaveChoice() {
-    if (talkKeyChoosesParty() && screen_GetFocusKind() != SCREEN_KIND_HOME) screen_FlushRefresh();
+bool seesDisplay(uint8_t host) {
+    return host != TALK_HOST_APPLICATION && host != TALK_HOST_TERMINAL &&
+           host != TALK_HOST_REMOTE_MONITOR;
 }
 
-void talk(uint32_t source, bool pressed, uint8_t host) {
+// The key of somebody who doesn't see the display neither calls whom a list or a number there
+// names, nor closes what the user writes.
+bool passesScreens() {
+    if (mmi_GetState() != MMI_OPERATING) return false;
+    return uiState_IsTrunked() || screen_GetFocusKind() != SCREEN_KIND_HOME;
+}
+
+void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
     if (!mmi_IsInOperation()) return;
     // PERS records a source that doesn't exist.
     if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
     if (isHeldByOthers(source, pressed, host)) return;
-    if (pressed && host == CLIENT_APPLICATIONS) leaveChoice();
-    if (pressed && talkKeyChoosesParty()) {
+    const bool isBlind = pressed && !sees && passesScreens();
+    if (pressed && !isBlind && talkKeyChoosesParty()) {
         keyAfterChoice(source);
     } else {
         keyTransmitter(source, pressed);
@@ -250,12 +256,13 @@ void talk(uint32_t source, bool pressed, uint8_t host) {
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
     const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
     tell(keys[0], action);
-    deliver(UI_KEY_TALK, action, source);
+    if (!isBlind) return deliver(UI_KEY_TALK, action, source);
+    if (uiState_IsTrunked()) home_CallGroup(source);
 }
 
 void onTalkRequest(const TalkRequest& request) {
-    if (request.senderHost != CLIENT_KEYS)
-        talk(request.source, request.released == 0, request.senderHost);
+    const uint8_t host = request.senderHost;
+    if (host != CLIENT_KEYS) talk(request.source, request.released == 0, host, seesDisplay(host));
 }
 
 // --- All other keys
@@ -298,7 +305,7 @@ void onKeyPress(const KeyPress& message) {
     const KeyRow* row = std::ranges::find(keys, message.key, &KeyRow::code);
     if (row == std::end(keys)) return;
     if (row->key == UI_KEY_TALK)
-        return talk(SOURCE_MICROPHONE, message.pressed, message.senderHost);
+        return talk(SOURCE_MICROPHONE, message.pressed, message.senderHost, true);
     const bool isDown = self.down >> row->key & 1;
     if (message.pressed && isDown) release(*row);  // its release has been lost
     if (message.pressed) return press(*row);

@@ -64,7 +64,7 @@ void key_Start();  // listens to buttons and selector
 bool key_HandleMessage(const TaskMessageBody& body);
 bool key_IsTalkKeyDown();
 void key_ForgetHolders(uint32_t source);  // the radio has ended their speech
-void key_TurnSelector(int16_t steps);  // any task: as if the user had turned it
+void key_TurnSelector(int16_t steps);     // any task: as if the user had turned it
 
 // SIGNAL_KEY_REPEAT comes from 500 ms after the one until the other, or the key's release.
 void key_StartRepeat();

@@ -195,7 +195,7 @@ void onKey(uint32_t keyValue) {
     if (key_IsDigit(key)) return onDigit(keyValue);
     if (key != UI_KEY_TALK) return;
     if (uiState_CallKeyLocked()) return uiEvt_PostEvent6();
-    home_CallKey(widget_KeySource(keyValue));
+    home_CallKey(widget_KeySource(keyValue), true);
 }
 
 bool stepsThroughNames(uint32_t mode) {
@@ -458,6 +458,16 @@ bool home_HandleEvent(const PwEvent& event) {
     if (event.kind == PW_EVENT_KEY_RELEASE) home_OnActivity();
     if (event.kind == PW_EVENT_MESSAGE) osMsg_Dispatch<trunkedMessages>(*event.message);
     return true;
+}
+
+void home_CallGroup(uint32_t source) {
+    if (!self.window || uiState_Key23Blocked()) return;
+    // He talks in its call, of which nobody here knows.
+    if (uiMode_Is0() && uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    home_OnActivity();
+    homeList_CloseAfterStatus();
+    home_FlushRequest();
+    if (!uiState_CallKeyLocked()) home_CallKey(source, false);
 }
 
 void home_InitOnFirstMessage() {

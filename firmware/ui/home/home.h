@@ -32,6 +32,7 @@ void home_PostStep() {
 // --- Trunked operation
 
 bool home_HandleEvent(const PwEvent& event);
+void home_CallGroup(uint32_t source);  // by the talk key of somebody who doesn't see the display
 void home_InitOnFirstMessage();
 void home_SetOneShotCallback(void (*callback)());  // for when the call has ended
 void home_Scroll(UiKey key);

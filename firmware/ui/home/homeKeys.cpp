@@ -30,6 +30,7 @@ constinit struct {
     SoftTimer* holdTimer;
     bool awaitsMessage;       // the talk key has been pressed while a message went out,
     uint32_t awaitingSource;  // that one
+    bool awaitingSees;
 } self{};
 
 bool showsLastCallByKey() { return uiCfg_LastCallMode() == LAST_CALL_BY_TALK_KEY; }
@@ -223,19 +224,21 @@ void home_SoftKeyAction(UiKey key) {
     sysErr_FatalStop(key);
 }
 
-void home_CallKey(uint32_t source) {
+void home_CallKey(uint32_t source, bool seesScreen) {
     if (uiState_HoldIs5()) return uiReq_Control1C15(CALL_CONTROL_ANSWER);
     self.awaitsMessage = !uiMode_Is0() && call_IsSending();
     self.awaitingSource = source;
+    self.awaitingSees = seesScreen;
     if (!uiMode_Is0()) return;
     if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
         return uiEvt_PostEvent6();
-    home_CallAction(true);
+    if (seesScreen || home_GetContentCode() == HOME_EMERGENCY) return home_CallAction(true);
+    callByStyle();
 }
 
 void home_OnMessageOver() {
     if (std::exchange(self.awaitsMessage, false) && key_IsTalkKeyDown())
-        home_CallKey(self.awaitingSource);
+        home_CallKey(self.awaitingSource, self.awaitingSees);
 }
 
 void home_CallAction(bool fromKey) {

@@ -26,7 +26,7 @@ LabelText menu_LeftKeyDefault(ScreenDescriptor& home);  // and sets its target
 bool home_SoftKeyIsFree(const ScreenDescriptor& home, UiKey key);
 
 void home_SoftKeyAction(UiKey key);
-void home_CallKey(uint32_t source);
+void home_CallKey(uint32_t source, bool seesScreen);  // else he means the chosen group
 void home_OnMessageOver();           // whoever still holds the talk key is called now
 void home_CallAction(bool fromKey);  // calls whom the screen names
 bool home_Dismiss();                 // false: it shows nothing that can be dismissed
