@@ -17,6 +17,7 @@
 #include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
@@ -357,6 +358,25 @@ TEST(DmrCalls, AMonitoredRadioTalksForItsTimeAndNoLonger) {
                                        simDmr_Radio(SIM_DMR_DIRECT, wait)});
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A6"), 1u) << air;  // the refusal
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 84"), 0u);  // it doesn't ask before it talks
+}
+
+TEST(DmrCalls, AMonitoredRadioTalksToWhoAskedWhateverItsUserLooksAt) {
+    const auto mayBeMonitored = [](Personality& pages) {
+        pages.set(profile_monitorAllowed, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto monitor = [] {
+        sim_RunUntil(10'000);
+        SimController().ask("d9520021");
+        EXPECT_TRUE(simDmr_HearsAt(14'000));
+    };
+    const auto looks = [] {
+        user_Chooses("Calls/Call a unit");
+        EXPECT_EQ(user_Presses("down"), "Call a unit / Unit 2001 / [Unit 2003] / Back  Call");
+        sim_RunUntil(15'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, monitor, mayBeMonitored),
+               simDmr_Radio(SIM_DMR_DIRECT, looks, mayBeMonitored)});
 }
 
 // The channel's time limit counts again for the user, who goes on talking.

@@ -68,9 +68,8 @@ void tellMonitor(UnitChange change) {
 }
 
 void pressTalkKey(bool pressed) {
-    constexpr Requester KEYPAD{3, 2};
-    constexpr uint32_t TALK_KEY = 0;
-    pers_PostFor(KEYPAD, KeyPress{.key = TALK_KEY, .pressed = pressed});
+    pers_PostFor({baseLib_OwnUnitAddress(), TALK_HOST_REMOTE_MONITOR},
+                 TalkRequest{.released = !pressed, .source = TALK_KEY_MICROPHONE});
 }
 
 void timedTx_OnStarted(CallOutcome, CallFailure) {
