@@ -20,6 +20,7 @@
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simGroups.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
@@ -291,6 +292,58 @@ TEST(TrunkedEmergencies, OfTwoInOneCallLeaveNoneBehind) {
             };
         };
         sim_TrunkedFleet(SIM_DMR, {part(6050, 30'050), part(6050 + laterMs, 41'000)});
+    }
+}
+
+// Who ends his while another one in need talks must still get word of it to the site. It would go
+// on to call everybody for him.
+TEST(TrunkedEmergencies, AreOverWhateverTheirUserDoesNext) {
+    const struct {
+        const char* name;
+        void (*run)(SimApplication& app, const SimSite& site, const Sites& at);
+    } deeds[] = {
+        {"writes to the group", [](SimApplication& app, const SimSite&,
+                                   const Sites& at) { app.sendText(at.group, "Thanks"); }},
+        {"writes to a colleague",
+         [](SimApplication& app, const SimSite&, const Sites& at) {
+             app.sendText(at.system == SIM_DMR ? "dmr-unit:2002" : "mpt-1343:41", "Thanks");
+         }},
+        {"is out of reach for a while",
+         [](SimApplication&, const SimSite& site, const Sites&) {
+             site.type("level -140");
+             sim_RunFor(5000);
+             site.type("level -60");
+         }},
+    };
+    for (const Sites& at : sites) {
+        for (const auto& deed : deeds) {
+            SCOPED_TRACE(std::string(at.site) + ": " + deed.name);
+            const SimSite site(at.site);
+            const auto first = [&](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                sim_RunUntil(8000);
+                app.put(INTENT);
+                sim_RunUntil(24'000);
+                app.del(INTENT);
+                deed.run(app, site, at);
+                sim_RunUntil(45'000);
+                EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text() << site.printed();
+                sim_NewErrors();
+            };
+            const auto second = [](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                sim_RunUntil(12'000);
+                app.put(INTENT);
+                sim_RunUntil(24'000);
+                EXPECT_TRUE(sim_TransmitsWithin(500)) << "it is his turn";
+                sim_RunUntil(40'000);
+                app.del(INTENT);
+                sim_RunUntil(45'000);
+            };
+            sim_TrunkedFleet(at.system, {first, second});
+        }
     }
 }
 

@@ -27,6 +27,7 @@ constinit struct {
     TimeoutHolder hold{.callback = forgetLeftCall};
     uint32_t helpedGroup;  // whom this radio no longer calls for help; 0: none
     bool withdraws;        // its call for help, of which the site still tells everybody
+    bool siteMissedEnd;    // of that call
 } self{};
 
 // --- Grants
@@ -324,8 +325,8 @@ constexpr struct {
 // --- The own call for help that is over
 
 bool isOwnHelpOver(const DmrGrant& grant) {
-    return grant.emergency && grant.source == dmrCall_OwnUnit() &&
-           grant.target == self.helpedGroup && self.helpedGroup != 0;
+    if (!grant.emergency || grant.target != self.helpedGroup || self.helpedGroup == 0) return false;
+    return std::exchange(self.siteMissedEnd, false) || grant.source == dmrCall_OwnUnit();
 }
 
 void withdrawHelp() {
@@ -392,7 +393,10 @@ void dmrIdle_Stop() {
     dmrIdle_Leave();
 }
 
-void dmrIdle_NoteOwnHelpOver(uint32_t group) { self.helpedGroup = group; }
+void dmrIdle_NoteOwnHelpOver(uint32_t group, bool isSiteTold) {
+    self.helpedGroup = group;
+    self.siteMissedEnd = !isSiteTold;
+}
 void dmrIdle_ForgetOwnHelp() { self.helpedGroup = 0; }
 
 void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK_ID_CP, grant); }

@@ -15,8 +15,8 @@ void dmrIdle_Leave();  // for a call
 void dmrIdle_Stop();
 
 // Where the site hasn't heard the end of an emergency, it goes on to call everybody in this radio's
-// name. It is told then.
-void dmrIdle_NoteOwnHelpOver(uint32_t group);
+// name, at the latest when nobody else needs help. It is told then, or before if the radio knows.
+void dmrIdle_NoteOwnHelpOver(uint32_t group, bool isSiteTold);
 void dmrIdle_ForgetOwnHelp();  // the radio calls for help again
 
 // The group that the radio has asked for talks already: it joins.

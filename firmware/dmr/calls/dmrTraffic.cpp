@@ -431,7 +431,8 @@ void enterLeft() {
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
     if (call.end.leftByUser && !stops && dmrTch_IsOwnHelp()) {
-        dmrIdle_NoteOwnHelpOver(self.grant.target);
+        const bool isSiteTold = call.end.plan != PLAN_INTERRUPT || call.end.site == SITE_ENDED_CALL;
+        dmrIdle_NoteOwnHelpOver(self.grant.target, isSiteTold);
     } else if (call.end.leftByUser && !stops) {
         dmrIdle_RememberGroupCall(self.grant);
     }
@@ -655,3 +656,4 @@ void dmrTch_SetTransmitAllowed(bool allowed) {
     self.call.talkRight = allowed ? TALK_ALLOWED : TALK_FORBIDDEN;
 }
 bool dmrTch_LeavesByInterrupt() { return self.call.end.plan == PLAN_INTERRUPT; }
+void dmrTch_NoteSiteTold() { noteSiteEndedCall(); }

@@ -88,3 +88,4 @@ bool dmrTch_TalksOver();  // PTT doesn't wait for the end of another's speech
 bool dmrTch_IsTransmitAllowed();
 void dmrTch_SetTransmitAllowed(bool allowed);  // never to those who hear a broadcast
 bool dmrTch_LeavesByInterrupt();               // the radio hangs up by way of the control channel
+void dmrTch_NoteSiteTold();                    // of that

@@ -156,6 +156,7 @@ void leaveControlChannel() {
 
 void returnToCall(InterruptNotice result) {
     leaveControlChannel();
+    if (result == INTERRUPT_ACCEPTED && dmrTch_LeavesByInterrupt()) dmrTch_NoteSiteTold();
     if (result != INTERRUPT_ACCEPTED) {
         dmrTch_FinishTxRequest(result);
     } else if (self.txRequestPending) {

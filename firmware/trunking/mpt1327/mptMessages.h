@@ -57,7 +57,6 @@ enum MptTimer : uint32_t {
     MPT_TIMER_LEFT_GROUP,
     MPT_TIMER_RELEASE_DELAY,
     MPT_TIMER_PROGRESS,
-    MPT_TIMER_WITHDRAWAL,
     MPT_TIMERS,
 };
 constexpr uint16_t MPT_MSG_TIMER = 0x1045;

@@ -393,7 +393,7 @@ void start(const std::optional<MptOutgoingRequest>& what) {
                 mpt_InitRequest(what->callClass,
                                 isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
                                 what->message, what->fields)};
-    mpt_ForgetHelp(what->called);
+    if (isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY)) mpt_ForgetHelp(what->called);
     MptCall& call = mpt_Call();
     call.incomingWord = what->callFlags;
     call.callControl = what->callControl;

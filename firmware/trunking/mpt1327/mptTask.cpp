@@ -162,8 +162,6 @@ void onTimer(const MptTimerEvent& event) {
         mpt_EndDataReception();
     } else if (timer == MPT_TIMER_LEFT_GROUP) {
         mpt_ForgetGtc();
-    } else if (timer == MPT_TIMER_WITHDRAWAL) {
-        mpt_EndWithdrawal();
     } else if (timer == MPT_TIMER_CHANNEL_STATUS) {
         hunt_UpdateChannelStatus(true);
     } else if (phase().onTimer) {

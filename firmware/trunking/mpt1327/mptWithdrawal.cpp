@@ -3,15 +3,15 @@
 #include "trunking/codewords/mptParams.h"
 #include "trunking/mpt1327/mptReceive.h"
 #include "trunking/mpt1327/mptRequest.h"
-#include "trunking/mpt1327/mptTimers.h"
 
 namespace {
 
-constexpr uint32_t MOST_MS = 3000;  // also for the way to the control channel
+constexpr uint32_t MOST_SLOTS = 28;  // 3 s
 
 constinit struct {
     MptParty group;  // whom the radio no longer calls for help; ident 0: none
     MptRequestRecord request;
+    uint32_t slots;  // none passes while the radio looks for its site: it is told afterwards
 } self{};
 
 bool isUnderWay() {
@@ -25,7 +25,7 @@ void withdrawFrom(MptParty party) {
                                    {.txPfix = own.prefix,
                                     .txIdent1 = isNear ? party.ident : MPT_IDENT_OTHER_PREFIX,
                                     .txIdent2 = own.ident});
-    mpt_StartTimer(MPT_TIMER_WITHDRAWAL, MOST_MS);
+    self.slots = 0;
 }
 
 bool isAnswer(const MptReceived& message) {
@@ -45,7 +45,7 @@ void mpt_NoteHelpOver(MptParty group, bool isSiteTold) {
 
 void mpt_ForgetHelp(MptParty group) {
     if (self.group != group) return;
-    mpt_EndWithdrawal();
+    mpt_CloseRequest(&self.request);
     self.group = {};
 }
 
@@ -54,13 +54,9 @@ void mpt_WithdrawAnswer() { withdrawFrom({mpt_OwnParty().prefix, MPT_IDENT_SITE}
 
 void mpt_OnWithdrawalSlot() {
     if (!isUnderWay()) return;
-    if (self.request.tries != 0 && isAnswer(mpt_Received())) return mpt_EndWithdrawal();
+    const bool isAnswered = self.request.tries != 0 && isAnswer(mpt_Received());
+    if (isAnswered || ++self.slots > MOST_SLOTS) return mpt_CloseRequest(&self.request);
     mpt_RequestSlotStep(&self.request);
-}
-
-void mpt_EndWithdrawal() {
-    mpt_StopTimer(MPT_TIMER_WITHDRAWAL);
-    mpt_CloseRequest(&self.request);
 }
 
 bool mpt_IsInvitationValid(MptParty group, bool isInOwnName) {

@@ -12,7 +12,6 @@ void mpt_WithdrawFromCallTo(MptParty called);
 void mpt_WithdrawAnswer();  // from the call of another one
 
 void mpt_OnWithdrawalSlot();  // while no call is set up
-void mpt_EndWithdrawal();
 
 // False: the site invites to a call for help that is over.
 bool mpt_IsInvitationValid(MptParty group, bool isInOwnName);
