@@ -347,6 +347,36 @@ TEST(TrunkedEmergencies, AreOverWhateverTheirUserDoesNext) {
     }
 }
 
+TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto colleague = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(8000);
+            app.dial(at.group);
+            sim_RunUntil(25'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text() << site.printed();
+            sim_RunUntil(30'000);
+        };
+        const auto callsForHelp = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(15'000);
+            app.put(INTENT);
+            sim_RunUntil(26'000);
+            app.del(INTENT);
+            radio.listen(2000);
+        };
+        sim_TrunkedFleet(at.system, {colleague, callsForHelp}, [&](Personality& pages) {
+            pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
+            pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+            pages.set(numbering_emergencyToCurrent, at.system, 0, 0);
+        });
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

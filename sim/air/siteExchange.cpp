@@ -270,6 +270,18 @@ void preempt(const SiteCall& call) {
     if (isOfGateway || (call.isEmergency && !running->isEmergency)) clear(running);
 }
 
+// A group's members are in a call of which the control channel knows nothing. For one who needs
+// help such calls end, one after the other, until the called unit hears.
+bool endsGroupCallFor(const SiteCall& call) {
+    if (!call.isEmergency || !siteExchange_IsRegistered(call.called.address)) return false;
+    const SiteCallRef running = findCall([](const SiteCall& other) {
+        return other.state == SITE_CALL_CONNECTED && other.called.kind == SITE_GROUP &&
+               !other.isEmergency;
+    });
+    if (running) clear(running);
+    return running != nullptr;
+}
+
 void route(const SiteCallRef& call) {
     if (divert(*call)) {
         siteExchange_End(call, SITE_DIVERTED);
@@ -427,6 +439,7 @@ void siteExchange_Offered(const SiteCallRef& call, SiteOutcome answer) {
     if (call->state != SITE_CALL_OFFERED) return;
     const uint32_t unit = call->called.address;
     if (answer == SITE_SILENT) {
+        if (endsGroupCallFor(*call)) return offer(call);
         if (!siteExchange_IsRegistered(unit)) answer = SITE_MISSING;
         if (individualCallOf(unit)) answer = SITE_ENGAGED;
     } else if (call->called.kind == SITE_UNIT) {
