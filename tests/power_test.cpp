@@ -3,7 +3,9 @@
 
 #include "cp/task/powerDown.h"
 #include "hal/board/gpio.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
 #include "sim/board/headChip.h"
@@ -24,6 +26,11 @@ void lookAtIt(SimEvent*) {
 void switchItOn(SimEvent*) { panel_Do("ignition on"); }
 SimEvent looking{.run = lookAtIt};
 SimEvent switching{.run = switchItOn};
+
+// The radio waits for it before it goes off, for 5 s at most.
+void registerSlowModule() {
+    EXPECT_TRUE(powerDown_RegisterClient([](void (*)()) {}));
+}
 
 }  // namespace
 
@@ -87,10 +94,7 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     const SimEnd end = sim_Boot(~0u, [] {
         sim_StartRadio();
         sim_RunFor(2000);
-        const auto registerSlowOne = [] {
-            EXPECT_TRUE(powerDown_RegisterClient([](void (*)()) {}));
-        };
-        osMsg_PostCall(TASK_ID_PERS, +registerSlowOne);
+        osMsg_PostCall(TASK_ID_PERS, registerSlowModule);
         panel_Do("ignition off");
         sim_RunFor(1000);
         simClock_At(&looking, simClock_Now() + osClock_MsToRaw(500));
@@ -100,4 +104,27 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     });
     EXPECT_EQ(end, SIM_RESTARTED);
     EXPECT_EQ(sim_Noted(), 2u);
+}
+
+// An engine that starts takes the ignition away for a moment.
+TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
+    sim_MakeRadio();
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        osMsg_PostCall(TASK_ID_PERS, registerSlowModule);
+        panel_Do("ignition off");
+        sim_RunFor(1000);
+        panel_Do("ignition on");
+        sim_RunFor(1000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(100'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    const SimEnd next = sim_Boot(~0u, [] {
+        sim_RestartRadio();
+        sim_RunFor(8000);
+        EXPECT_TRUE(sysman_IsInEmergency());
+    });
+    EXPECT_EQ(next, SIM_FINISHED);
 }

@@ -6,6 +6,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "data/dataLink.h"
+#include "hal/power/boardStart.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/modes.h"
 #include "pers/interface/lineMessages.h"
@@ -51,6 +52,8 @@ void finish() {
         case POWER_DOWN_AT_ONCE:
             osTask_PowerDown(false);
         case POWER_DOWN_BY_IGNITION:
+            // It was off for a moment, as when an engine starts. Who has called for help goes on.
+            if (hal_IsPowerGood()) osTask_RestartToBootLoader();
             osTask_PowerDown(true);
         case POWER_DOWN_TO_RESTART:
         case POWER_DOWN_HELD:
