@@ -2,6 +2,7 @@
 #include <unistd.h>
 
 #include "hal/board/gpio.h"
+#include "pers/calls/serviceWords.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
@@ -211,6 +212,7 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
         uint32_t dialsForMs;  // 0: the question whether to dial is still open
         void (*meanwhile)();
         const char* digits;
+        uint32_t mostMs = 4500;  // after 5 s it would go off in any case, and forget its settings
     } cases[] = {
         {"in the call", 4000, [] {}, "111222333"},
         {"while it dials", 500, [] {}, "111222333"},
@@ -231,6 +233,8 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
              panel_Do("talk on");
          },
          "111222"},
+        {"never, since it has been disabled", 4000,
+         [] { osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED); }, "111222", 1000},
     };
     for (const auto& row : cases) {
         SCOPED_TRACE(row.name);
@@ -243,11 +247,10 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
             sim_RunFor(row.dialsForMs);
             row.meanwhile();
             panel_Do("ignition off");
-            // After 5 s it would go off in any case, and forget its settings.
             static SimEvent end{.run = [](SimEvent*) {
                 _exit(pins_Driven(GPIO_RELEASE_HOLD) ? EXIT_SUCCESS : EXIT_FAILURE);
             }};
-            simClock_At(&end, simClock_Now() + osClock_MsToRaw(4500));
+            simClock_At(&end, simClock_Now() + osClock_MsToRaw(row.mostMs));
             sim_RunFor(7000);
         };
         const auto prepare = [](Personality& pages) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/task/stunKill.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergency.h"
 #include "pers/messages/sendJob.h"
@@ -59,7 +60,8 @@ void dropDone() {
 bool goesOff() {
     if (!self.goOff) return false;
     const bool isDone = self.lines.empty() && !toneSend_IsBusy();
-    if (!isDone && !pers_AreBothFlagsSet() && osTimer_IsRunning(self.lastTries)) return false;
+    const bool maySend = !pers_AreBothFlagsSet() && !radioSvc_IsStunnedOrKilled();
+    if (!isDone && maySend && osTimer_IsRunning(self.lastTries)) return false;
     std::exchange(self.goOff, nullptr)();
     return true;
 }
