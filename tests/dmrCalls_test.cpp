@@ -717,13 +717,16 @@ TEST(DmrCalls, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheAlarm) {
             sim_RunUntil(2500);
             buttons_Talk(true);
             if (talksForMs != 0) sim_RunFor(talksForMs);
-            SimController().send("f20");
+            SimController().ask("f20", 50);
             while (osClock_Milliseconds() < 8000) {
                 sim_RunFor(50);
                 EXPECT_EQ(simPanel_Text().find("Cannot"), std::string::npos) << simPanel_Text();
             }
         };
-        const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(7000)); };
+        const auto hears = [] {
+            EXPECT_TRUE(simDmr_HearsAt(7000));
+            EXPECT_NE(simPanel_Text().find("Emergency"), std::string::npos) << simPanel_Text();
+        };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, hears)});
     }
 }
