@@ -379,6 +379,27 @@ TEST(DmrCalls, AMonitoredRadioTalksToWhoAskedWhateverItsUserLooksAt) {
                simDmr_Radio(SIM_DMR_DIRECT, looks, mayBeMonitored)});
 }
 
+TEST(DmrCalls, WhoeverListensToALoneWorkerDoesntPutOffHisAlarm) {
+    const auto change = [](Personality& pages) {
+        pages.set(profile_monitorAllowed, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_monitorAnswered, SIM_DMR_PROFILE, 0, 1);
+        pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
+        pages.set(manDown_machines, 0, 0, MAN_DOWN_MACHINES_INACTIVITY);
+        pages.set(manDown_inactiveSeconds, 0, 0, 30);
+    };
+    const auto monitor = [] {
+        sim_RunUntil(10'000);
+        SimController().ask("d9520021");
+        EXPECT_TRUE(simDmr_HearsAt(15'000));
+    };
+    const auto lies = [] {
+        sim_RunUntil(33'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Are you well?")) << simPanel_Text();
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, monitor, change),
+               simDmr_Radio(SIM_DMR_DIRECT, lies, change)});
+}
+
 // The channel's time limit counts again for the user, who goes on talking.
 TEST(DmrCalls, AMonitoredUserTalksNoLongerThanAnyOther) {
     const auto change = [](Personality& pages) {

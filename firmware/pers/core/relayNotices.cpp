@@ -131,6 +131,11 @@ void onModeHandlerReady(const ModeHandlerReady& notice) {
 
 // --- Alarms and lines
 
+// Whoever listens to a silent lone worker doesn't put off his alarm by that.
+void onTalkRequest(const TalkRequest& request) {
+    if (request.senderHost != TALK_HOST_REMOTE_MONITOR) alarmMon_OnSignOfLife();
+}
+
 void onTransmitter(const TransmitNotice& notice) {
     if (notice.on <= 1) alarmMon_SetHold(notice.on == 1);
 }
@@ -189,7 +194,7 @@ constexpr MsgRow commonActions[] = {
     on<ScanResult::ID, onScanResult>,
     on<ScanMembersChanged::ID, onScanMembersChanged>,
     on<KeyPress::ID, alarmMon_OnSignOfLife>,
-    on<TalkRequest::ID, alarmMon_OnSignOfLife>,
+    on<TalkRequest::ID, onTalkRequest>,
     on<PausableTimerRequest::ID, ptmr_OnRequest>,
     on<AlarmRequest::ID, alarmMon_OnRequest>,
     on<PERS_ALERT_NEXT, alertQ_StartNext>,
