@@ -796,6 +796,24 @@ TEST(DmrCalls, WhatIsSentDuringAnAlertGoesOutWhenItsUserEndsThat) {
     }
 }
 
+TEST(DmrCalls, AnEmergencyCallRingsAlsoWhoWasSendingAText) {
+    const auto calls = [] {
+        sim_RunUntil(3500);
+        SimController().ask("f20", 50);
+        simDmr_Talk(3600, 8000);
+    };
+    const auto sends = [] {
+        sim_RunUntil(3050);
+        simDmr_SendText(SIM_DMR_DIRECT, 2009, "to nobody");
+        sim_RunUntil(7000);
+        EXPECT_NE(simPanel_Text().find("Answer"), std::string::npos) << simPanel_Text();
+        EXPECT_NE(audioPage_Text().find("DMR"), std::string::npos) << audioPage_Text();
+    };
+    const auto confirms = [] { sim_RunUntil(7000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends), simDmr_Radio(SIM_DMR_DIRECT, calls),
+               simDmr_Radio(SIM_DMR_DIRECT, confirms)});
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {
