@@ -511,6 +511,28 @@ TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
     EXPECT_TRUE(site.hasPrinted("2001 to 101, status 123"));
 }
 
+TEST(DmrSiteCalls, AGroupHearsItsTalkerWithoutAGapWhenTheCallerHangsUp) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        hangUp(radio, 3);
+        EXPECT_EQ(simDmr_WhereAt(5), ON_CONTROL);
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_Speak(1, 6);
+        hangUp(radio, 7);
+    };
+    const auto listener = [](TrunkedRadio& radio) {
+        for (const double second : {2.5, 3.1, 3.3, 3.5, 3.7, 3.9, 4.2}) {
+            simDmr_At(second);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open"))
+                << second << ": " << audioPage_Text();
+        }
+        hangUp(radio, 7);
+    };
+    simDmr_Calls(site, {caller, talker, listener});
+}
+
 TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
     SimSite site("dmr");
     const auto first = [](TrunkedRadio& radio) {

@@ -388,7 +388,9 @@ void enterLeaving() {
         dmrSd_Stop();  // what still comes would go out before the disconnect
         if (dmrMacRx_ServicesReady()) dmrMac_CancelData(DMR_ALL_JOBS, DMR_CANCEL_CHANNEL_STOPS);
     }
-    if (!endsCallForAll() || self.stopped) return dmrTch_Event(TCH_ON_DONE);
+    // A disconnect would tear a hole into what a group hears of its talker.
+    const bool isGroupSpokenTo = self.grant.isGroupCall && cameFrom(TCH_RECEIVE);
+    if (!endsCallForAll() || isGroupSpokenTo || self.stopped) return dmrTch_Event(TCH_ON_DONE);
     giveReason(TERM_CLEAR_BY_OTHER);
     dmrRaReq_SendDisconnect(dmrTch_IsOwnCall(),
                             [](DmrSigResult) { dmrTch_Event(TCH_ON_MESSAGE_SENT); });
