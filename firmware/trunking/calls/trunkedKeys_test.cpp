@@ -7,6 +7,7 @@
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/trunkOptions.h"
+#include "sim/air/audioPage.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
@@ -98,6 +99,19 @@ TEST(TrunkedKeys, ATerminalNeitherCutsOffTheUserNorChoosesFromHisList) {
             terminal.listen(500);
             EXPECT_EQ(asked(), "") << "an application cuts it off";
         }
+    });
+}
+
+TEST(TrunkedKeys, WhoPressesPttAmidANameHearsThatHeDoesntTalk) {
+    simSignalling_Run(SIM_DMR, [] {
+        user_Chooses("My contacts/No contacts yet");
+        user_Presses("4");
+        sim_RunFor(1000);
+        EXPECT_EQ(audioPage_Text().find("an alert"), std::string::npos);
+        panel_Do("key talk down");
+        sim_RunFor(100);
+        EXPECT_NE(audioPage_Text().find("an alert"), std::string::npos) << audioPage_Text();
+        EXPECT_EQ(asked(), "");
     });
 }
 

@@ -328,7 +328,10 @@ TextEntryAnswer onSoftKey(PwWindow* window, UiKey key, uint8_t* levels) {
         return TEXT_ENTRY_QUIET;
     if (rightLabelOf(editor) == LABEL_NONE || screen_IsWaitingForMode(window))
         return TEXT_ENTRY_REFUSED;
-    return ask(window, key == UI_KEY_TALK ? TEXT_ENTRY_TALK_KEY : TEXT_ENTRY_RIGHT_KEY, levels);
+    if (key == UI_KEY_RIGHT) return ask(window, TEXT_ENTRY_RIGHT_KEY, levels);
+    // On a site nobody hears him whose key has no use here, and he must know it.
+    const TextEntryAnswer answer = ask(window, TEXT_ENTRY_TALK_KEY, levels);
+    return answer == TEXT_ENTRY_GO_ON ? TEXT_ENTRY_REFUSED : answer;
 }
 
 TextEntryAnswer react(PwWindow* window, UiKey key, UiKey tapped, uint8_t* levels) {
