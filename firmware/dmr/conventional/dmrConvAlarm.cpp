@@ -50,6 +50,8 @@ bool sendAlarm() {
                              .exchange = &self.exchange});
 }
 
+void noteSpeech() { self.speechWaits = true; }
+
 void onAlarmEnded(DmrOutcome outcome) {
     self.speechWaits = false;
     dmrConv_ServiceFinished(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_NO_OBJECTION);
@@ -66,7 +68,6 @@ void awaitTurn(uint32_t inNeed) {
     const uint32_t spreadMs = std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u);
     baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(spreadMs), 1u));
 }
-void noteSpeech() { self.speechWaits = true; }
 void loseTurn() {
     self.inNeed = 0;
     baseLib_TimeoutCancel(&self.turn);

@@ -364,8 +364,8 @@ bool callSess_StopAll() {
 
 bool callSess_StopAllQuiet() {
     callFlag_EndWithValue(false);
-    const bool services =
-        pers_AskDisplaceableService();  // what waits for the call's end has it now
+    // What waits for the call's end has it now.
+    const bool services = pers_AskDisplaceableService();
     const bool sessions = endOthers();
     dmrCall_EndNotice();
     callSess_FlushMissedCandidate();

@@ -158,15 +158,17 @@ uint8_t& keptEmergency() {
 }
 
 void keep(EmergencyRequestCode wanted) {
-    keptEmergency() = wanted;
-    if (wanted == EMERGENCY_CANCEL) keptEmergency() = 0;
+    keptEmergency() = static_cast<uint8_t>(wanted == EMERGENCY_CANCEL ? 0u : wanted);
+}
+EmergencyRequestCode kept() {
+    return keptEmergency() == 0 ? EMERGENCY_CANCEL : EmergencyRequestCode{keptEmergency()};
 }
 
 // The radio has given up its channel or system, and with it whatever ran there.
 void keepRequest(EmergencyRequestCode code) {
     switch (code) {
         case EMERGENCY_TOGGLE:
-            return keep(keptEmergency() == 0 ? EMERGENCY_START : EMERGENCY_CANCEL);
+            return keep(kept() == EMERGENCY_CANCEL ? EMERGENCY_START : EMERGENCY_CANCEL);
         case EMERGENCY_SILENT:
             return keep(EMERGENCY_START_SILENT);
         case EMERGENCY_CANCEL:
@@ -179,8 +181,7 @@ void keepRequest(EmergencyRequestCode code) {
 void startEmergencyLine() {
     auto& emergency = self.emergency;
     // One that may itself stop the radio doesn't do so for ever.
-    if (keptEmergency() != 0 && osTask_HasRestarted() && sysErr_FatalCounter() <= 1)
-        emergency.atStart = static_cast<EmergencyRequestCode>(keptEmergency());
+    if (osTask_HasRestarted() && sysErr_FatalCounter() <= 1) emergency.atStart = kept();
     emergency.held = osTimer_CreateFunction([] { osMsg_Call<onEmergencyHeld>(TASK_ID_PERS); });
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY);
     if (line.isActive && line.parameter == LINE_STARTS) emergency.atStart = EMERGENCY_TOGGLE;
@@ -419,9 +420,7 @@ void inFn_KeepEmergency(const TaskMessageBody& message) {
 // The display is dark: who presses the key once more wants help all the more.
 void inFn_KeepForStart(const EmergencyRequest& request) {
     keepRequest(request.code == EMERGENCY_TOGGLE ? EMERGENCY_START : request.code);
-    self.emergency.atStart = keptEmergency() == 0
-                                 ? EMERGENCY_CANCEL
-                                 : static_cast<EmergencyRequestCode>(keptEmergency());
+    self.emergency.atStart = kept();
 }
 
 void inFn_OnEmergencyOver() {

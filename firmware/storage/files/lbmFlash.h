@@ -49,8 +49,8 @@ bool lbmFlash_Busy();
 
 // A block that takes no more writes. What it should have taken last is read as if it had.
 uint8_t lbmFlash_TakeFailedBlock();  // since the last call; LBM_ERASE_BLOCKS: none
-void lbmFlash_NoteFailing(
-    uint8_t block);                    // where another one has the same content, that one counts
+// Where another block has the same content, that one counts.
+void lbmFlash_NoteFailing(uint8_t block);
 void lbmFlash_Discard(uint8_t block);  // nothing in it counts any more, now or later
 
 LbmBlockState lbmFlash_ReadBlockState(uint8_t block);
