@@ -22,9 +22,6 @@ constexpr unsigned FEWEST = 3, MOST = 5, MOST_TEXTS = 100;
 constexpr uint32_t BEGINS_MS = 10'000, HANG_UP_MS = 60'000, ARE_FREE_MS = 90'000, TURN_MS = 16'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t NOTICED_MS = 4000;
-// Whoever hangs up while the other one talks isn't heard: the site ends their call once it is
-// silent.
-constexpr uint32_t SILENT_CALL_MS = 30'000;
 
 struct Network {
     SimSystem system;
@@ -190,7 +187,7 @@ struct Person {
         const uint32_t ms = fleetUser_NowMs();
         if (table.told[own.with].with == self || ms < table.fadesUntilMs) {
             own.sinceMs = ms;
-        } else if (ms > own.sinceMs + (phase == IN_CALL ? SILENT_CALL_MS : NOTICED_MS)) {
+        } else if (ms > own.sinceMs + NOTICED_MS) {
             ADD_FAILURE() << ms << ": " << self + 1
                           << (phase == IN_CALL ? " is alone in his call with " : " rings for ")
                           << std::exchange(own.with, NOBODY) + 1 << " who doesn't know";
