@@ -8,12 +8,13 @@
 
 namespace {
 
-constexpr char FIRST_QUESTION[] = "130", ITS_ANSWER[] = "DMR\r-";
-
 struct Terminal {
     explicit Terminal(const std::string& path) : fd(open(path.c_str(), O_RDWR | O_NOCTTY)) {
         EXPECT_GE(fd, 0);
-        for (int i = 0; i < 200 && !ask(FIRST_QUESTION, 100).ends_with(ITS_ANSWER); i++) continue;
+        for (int i = 0; i < 200 && !ask("130", 100).ends_with("DMR\r-"); i++) continue;
+        // On a busy machine more answers are due, and the console hears nothing until it has given
+        // them.
+        while (!hear(1000).empty()) continue;
     }
     ~Terminal() { close(fd); }
 
@@ -22,10 +23,7 @@ struct Terminal {
     }
     std::string ask(const std::string& line, int patienceMs = 20'000) {
         type(line);
-        std::string answer = hear(patienceMs);
-        // A busy machine answers the first questions late.
-        while (answer == ITS_ANSWER && line != FIRST_QUESTION) answer = hear(patienceMs);
-        return answer;
+        return hear(patienceMs);
     }
     std::string hear(int patienceMs) const {
         std::string answer;
