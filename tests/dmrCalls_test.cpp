@@ -520,7 +520,6 @@ TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
 
-// The one who calls is in the hang time of his own call, or waits for somebody who isn't there.
 TEST(DmrCalls, ACallInTheHangTimeOfAnotherOneComesOnce) {
     const auto talks = [] {
         simDmr_Talk(2500, 3500);
@@ -542,6 +541,7 @@ TEST(DmrCalls, ACallInTheHangTimeOfAnotherOneComesOnce) {
                simDmr_Radio(SIM_DMR_DIRECT, listens)});
 }
 
+// The one who calls is in the hang time of his own call, or waits for somebody who isn't there.
 TEST(DmrCalls, AnAlarmIsShownToWhoeverCalls) {
     const auto asksFirst = [](Personality& pages) {
         pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);

@@ -27,9 +27,13 @@ void switchItOn(SimEvent*) { panel_Do("ignition on"); }
 SimEvent looking{.run = lookAtIt};
 SimEvent switching{.run = switchItOn};
 
-// The radio waits for it before it goes off, for 5 s at most.
-void registerSlowModule() {
-    EXPECT_TRUE(powerDown_RegisterClient([](void (*)()) {}));
+// It waits for a module, for 5 s at most.
+void goOffSlowly() {
+    sim_StartRadio();
+    sim_RunFor(2000);
+    osMsg_PostCall(TASK_ID_PERS, [] { EXPECT_TRUE(powerDown_RegisterClient([](void (*)()) {})); });
+    panel_Do("ignition off");
+    sim_RunFor(1000);
 }
 
 }  // namespace
@@ -92,11 +96,7 @@ TEST(Power, GoesOffWhateverItIsDoing) {
 TEST(Power, AFailingSupplyWaitsForNoModule) {
     sim_MakeRadio();
     const SimEnd end = sim_Boot(~0u, [] {
-        sim_StartRadio();
-        sim_RunFor(2000);
-        osMsg_PostCall(TASK_ID_PERS, registerSlowModule);
-        panel_Do("ignition off");
-        sim_RunFor(1000);
+        goOffSlowly();
         simClock_At(&looking, simClock_Now() + osClock_MsToRaw(500));
         simClock_At(&switching, simClock_Now() + osClock_MsToRaw(8000));
         pers_Post(PowerDownRequest{.reason = POWER_DOWN_SUPPLY});
@@ -110,11 +110,7 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
 TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
     sim_MakeRadio();
     const SimEnd end = sim_Boot(~0u, [] {
-        sim_StartRadio();
-        sim_RunFor(2000);
-        osMsg_PostCall(TASK_ID_PERS, registerSlowModule);
-        panel_Do("ignition off");
-        sim_RunFor(1000);
+        goOffSlowly();
         panel_Do("ignition on");
         sim_RunFor(1000);
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});

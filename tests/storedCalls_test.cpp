@@ -43,6 +43,20 @@ std::string digitsIn(const std::string& air) {
     return digits;
 }
 
+// On a channel that others may bar.
+void addCallOnBusyChannel(Personality& pages) {
+    scene_AddStoredCall(pages);
+    pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+}
+
+// 0 ms: the question whether to dial is still open.
+void call(SceneChannel channel, uint32_t dialsForMs) {
+    scene_SendStoredCall(channel);
+    sim_RunFor(4000);
+    if (dialsForMs != 0) simPanel_Press("right");
+    sim_RunFor(dialsForMs);
+}
+
 std::string choosePreset(uint8_t preset) {
     pers_PostFor(REQUESTER_UI,
                  StoredSendRequest{
@@ -190,26 +204,19 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
         const auto caller = [&row] {
             sim_StartRadio();
             sim_RunFor(2000);
-            scene_SendStoredCall(SIMPLEX);
-            sim_RunFor(4000);
-            if (row.dialsForMs != 0) simPanel_Press("right");
-            sim_RunFor(row.dialsForMs);
+            call(SIMPLEX, row.dialsForMs);
             EXPECT_EQ(simPanel_Text(), row.shows);
             row.end();
             EXPECT_EQ(user_Waits(5000), USER_HOME);
         };
-        const auto prepare = [](Personality& pages) {
-            scene_AddStoredCall(pages);
-            pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
-        };
-        EXPECT_EQ(digitsIn(sim_Fleet({{caller, prepare}})), row.digits);
+        EXPECT_EQ(digitsIn(sim_Fleet({{caller, addCallOnBusyChannel}})), row.digits);
     }
 }
 
 TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
     const struct {
         const char* name;
-        uint32_t dialsForMs;  // 0: the question whether to dial is still open
+        uint32_t dialsForMs;
         void (*meanwhile)();
         const char* digits;
         uint32_t mostMs = 4500;  // after 5 s it would go off in any case, and forget its settings
@@ -241,10 +248,7 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
         const auto caller = [&row] {
             sim_StartRadio();
             sim_RunFor(2000);
-            scene_SendStoredCall(SIMPLEX);
-            sim_RunFor(4000);
-            if (row.dialsForMs != 0) simPanel_Press("right");
-            sim_RunFor(row.dialsForMs);
+            call(SIMPLEX, row.dialsForMs);
             row.meanwhile();
             panel_Do("ignition off");
             static SimEvent end{.run = [](SimEvent*) {
@@ -253,23 +257,15 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
             simClock_At(&end, simClock_Now() + osClock_MsToRaw(row.mostMs));
             sim_RunFor(7000);
         };
-        const auto prepare = [](Personality& pages) {
-            scene_AddStoredCall(pages);
-            pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
-        };
-        EXPECT_EQ(digitsIn(sim_Fleet({{caller, prepare}})), row.digits);
+        EXPECT_EQ(digitsIn(sim_Fleet({{caller, addCallOnBusyChannel}})), row.digits);
     }
 }
 
 TEST(StoredCall, LeavesNoGapsInSpeechElsewhereWhileItsChannelIsBusy) {
     Personality pages = pages_Default();
-    scene_AddStoredCall(pages);
-    pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    addCallOnBusyChannel(pages);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
-        scene_SendStoredCall(SIMPLEX);
-        sim_RunFor(4000);
-        simPanel_Press("right");
-        sim_RunFor(4000);
+        call(SIMPLEX, 4000);
         scene_Carrier(SIMPLEX);
         scene_Carrier(REPEATER);
         SimController().ask("g2", 2000);
@@ -285,19 +281,12 @@ TEST(StoredCall, LeavesNoGapsInSpeechElsewhereWhileItsChannelIsBusy) {
 
 TEST(StoredCall, GoesOnWhileTheLineOfAnEarlierOneIsHungUp) {
     Personality pages = pages_Default();
-    scene_AddStoredCall(pages);
-    pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    addCallOnBusyChannel(pages);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
-        const auto call = [](SceneChannel channel) {
-            scene_SendStoredCall(channel);
-            sim_RunFor(4000);
-            simPanel_Press("right");
-            sim_RunFor(2000);
-        };
-        call(SIMPLEX);
+        call(SIMPLEX, 2000);
         scene_Carrier(SIMPLEX);
         SimController().ask("g2", 1000);
-        call(REPEATER);
+        call(REPEATER, 2000);
         scene_Silence(SIMPLEX);
         EXPECT_EQ(sendsWithin(6000), "Simplex ");
         EXPECT_EQ(simPanel_Text(), "In call / End");
@@ -343,10 +332,7 @@ TEST(StoredCall, TakesDigitsThatItsUserTypesMeanwhile) {
         const auto caller = [talks] {
             sim_StartRadio();
             sim_RunFor(2000);
-            scene_SendStoredCall(SIMPLEX);
-            sim_RunFor(4000);
-            simPanel_Press("right");
-            sim_RunFor(4000);
+            call(SIMPLEX, 4000);
             buttons_Talk(talks);
             sim_RunFor(1000);
             simPanel_Press("4 5");
