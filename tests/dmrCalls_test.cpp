@@ -604,7 +604,7 @@ TEST(DmrCalls, AnAlarmIsStillOneWhileOthersTalk) {
         sim_RunUntil(7000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, watches), simDmr_Radio(SIM_DMR_DIRECT, talks),
-               simDmr_Radio(SIM_DMR_DIRECT, alarms)});
+               simDmr_Radio(SIM_DMR_DIRECT, alarms, simDmr_OnlyAlarms)});
 }
 
 namespace {
@@ -792,7 +792,8 @@ TEST(DmrCalls, WhatIsSentDuringAnAlertGoesOutWhenItsUserEndsThat) {
             simPanel_Press("left");
             sim_RunUntil(9000);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends), simDmr_Radio(SIM_DMR_DIRECT, alerts)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends),
+                   simDmr_Radio(SIM_DMR_DIRECT, alerts, simDmr_OnlyAlarms)});
     }
 }
 
@@ -812,6 +813,22 @@ TEST(DmrCalls, AnEmergencyCallRingsAlsoWhoWasSendingAText) {
     const auto confirms = [] { sim_RunUntil(7000); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends), simDmr_Radio(SIM_DMR_DIRECT, calls),
                simDmr_Radio(SIM_DMR_DIRECT, confirms)});
+}
+
+// Whatever becomes of the text, its channel stays as it is.
+TEST(DmrCalls, SpeechThatBeginsAmidAnOwnTextIsHeardToItsEndAsOneCall) {
+    for (uint32_t talksAtMs = 2600; talksAtMs < 8000; talksAtMs += 600) {
+        SCOPED_TRACE(talksAtMs);
+        const auto talks = [&] { simDmr_Talk(talksAtMs, talksAtMs + 6000); };
+        const auto sends = [&] {
+            SimController port;
+            simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+            for (uint32_t ms = talksAtMs + 1000; ms < talksAtMs + 6000; ms += 100)
+                EXPECT_TRUE(simDmr_HearsAt(ms)) << ms;
+            EXPECT_EQ(simDmr_Count(port.heard(), "r5"), 1u);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    }
 }
 
 // Each asks the other one first.

@@ -71,6 +71,10 @@ auto onDmrWith(std::vector<uint32_t> options) {
         for (const uint32_t option : options) pages.set(option, SIM_DMR_PROFILE, 0, 1);
     };
 }
+void onDmrWithAlarms(Personality& pages) {
+    onDmrWith({})(pages);
+    simDmr_OnlyAlarms(pages);
+}
 
 const std::string ANSWERED = "p1C1", UNANSWERED = "p1C0 p3A", REFUSED = "p3A";
 
@@ -166,7 +170,7 @@ TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
             {{{}, {isHelpShown, userAsks(REQUESTED_CANCEL)}}, 1000, {}},
             {{{}, {isHelpShown}}, 0, {}},
         },
-        onDmrWith({}));
+        onDmrWithAlarms);
 }
 
 TEST(DmrServices, WhoCallsWhileAnAlarmRingsIsHeardAndMissedUnlessAnswered) {
@@ -210,8 +214,8 @@ TEST(DmrServices, OneOfAGroupAcknowledgesAnAlarm) {
     };
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         const FleetRadio colleague = simDmr_Radio(channel, listens);
-        const std::string air =
-            sim_Fleet({simDmr_Radio(channel, calls), colleague, colleague, colleague});
+        const std::string air = sim_Fleet(
+            {simDmr_Radio(channel, calls, simDmr_OnlyAlarms), colleague, colleague, colleague});
         EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A010A7"), 1u) << air;
     }
 }
@@ -227,7 +231,7 @@ TEST(DmrServices, ACallForHelpThatNobodySawIsInTheCallLog) {
             {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call")}}, 200'000, {}},
             {{{}, {isShown("Emergency call / Unit 2001 / Clear  Call log")}}, 0, {}},
         },
-        onDmrWith({}));
+        onDmrWithAlarms);
 }
 
 // It stands until somebody has seen it, but neither hides nor takes the place of what comes later.

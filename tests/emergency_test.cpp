@@ -486,7 +486,7 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
         uint32_t talksAtMs;  // by his key, or else his microphone opens by itself
         uint32_t heardFromMs, heardUntilMs;
     } rows[] = {{"g040001", 8000, 8500, 11'000},
-                {"g020001", 0, 11'000, 16'000},
+                {"g020001", 0, 6000, 13'000},
                 {"g010005", 0, 16'000, 20'000}};
     const auto ringsUntilAnswered = [](Personality& pages) {
         constexpr uint16_t SELECTIVE_PROFILE = 2;

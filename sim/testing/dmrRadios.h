@@ -35,6 +35,11 @@ inline FleetRadio simDmr_Radio(SimDmrChannel channel, std::function<void()> run,
             }};
 }
 
+// Its microphone stays closed when somebody has acknowledged its alarm.
+inline void simDmr_OnlyAlarms(Personality& pages) {
+    pages.set(emergency_openMicrophoneSeconds, 0, 0, 0);
+}
+
 inline void simDmr_Talk(uint32_t fromMs, uint32_t untilMs) {
     sim_RunUntil(fromMs);
     buttons_Talk(true);

@@ -27,16 +27,12 @@
 namespace {
 
 constexpr uint32_t GUARD_MS = 10'000;
-constexpr uint32_t COMES_BACK_MS = 600;
 
 void dmrCall_OnGuardExpired(TimeoutHolder*);
-void askAgain(TimeoutHolder*);
 
 constinit struct {
     bool placed;  // a unit is chosen, and nobody has talked yet
     TimeoutHolder guard{.callback = dmrCall_OnGuardExpired};
-    bool hasAsked;  // whether a call that rings is really over
-    TimeoutHolder asks{.callback = askAgain};
 } self{};
 
 void tell(JobClass jobClass, uint32_t code = 0) {
@@ -100,23 +96,7 @@ void dmrCall_OnTalkerUpdate(DmrCallInfo call) {
     showParty(call, party);
 }
 
-void askAgain(TimeoutHolder*) {
-    if (self.placed) return;  // the user has called somebody else meanwhile
-    self.hasAsked = true;
-    dmrConv_PostConfirmCall();
-}
-
-// Behind a text of the user's the channel is entered anew, also amid the speech of a call that has
-// just begun. It is heard again soon, and must not look as if it were over.
-bool mayComeBack(DmrCallState state) {
-    const bool hasAsked = std::exchange(self.hasAsked, false);
-    if (hasAsked || !state.ended || !rxCall_HasJustBegun()) return false;
-    baseLib_TimeoutArm(&self.asks, COMES_BACK_MS);
-    return true;
-}
-
 void dmrCall_OnCallEnded(DmrCallState state) {
-    if (mayComeBack(state)) return;
     const bool wasPlaced = std::exchange(self.placed, false);
     if (state.failed && !linkSlot_AnyBusy()) {
         tell(JOB_FAILED, JOB_CALL_NOT_REACHED);

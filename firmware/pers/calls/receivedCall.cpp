@@ -10,7 +10,6 @@
 #include "pers/channel/scanControl.h"
 #include "pers/talk/publicAddress.h"
 #include "platform/BaseLibrary/timeout.h"
-#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/profiles.h"
@@ -18,7 +17,6 @@
 namespace {
 
 constexpr uint32_t USUAL_RING_SECONDS = 60;
-constexpr uint32_t JUST_BEGUN_MS = 300;
 
 enum RxCallState : uint8_t {
     RX_CALL_IDLE,
@@ -40,7 +38,6 @@ void onRungOut(TimeoutHolder*);
 constinit struct {
     RxCallState state;
     uint32_t ringMs;
-    uint64_t presentedMs;
     TimeoutHolder ringing{.callback = onRungOut};
     CallService* service;
     bool userHasAsked;
@@ -118,7 +115,6 @@ void takeAlertsAgain() { dmrConv_SetCallAlertMode(0, DMR_ALERTS_TAKEN); }
 
 void rxCall_Present(CallType callType) {
     self.state = RX_CALL_PRESENTED;
-    self.presentedMs = osClock_Milliseconds();
     self.userHasAsked = self.noAutoClose = false;
     baseLib_TimeoutArm(&self.ringing, self.ringMs);
     callPres_BuildCallRecord(call(), callType, opensByItself());
@@ -322,10 +318,6 @@ bool rxCall_OnLinkSlot() {
 bool rxCall_IsInCall() { return self.state == RX_CALL_PRESENTED || rxCall_IsAccepted(); }
 bool rxCall_IsNotice() { return rxCall_IsInCall() && call().callKind == RECEIVED_NOTICE; }
 bool rxCall_IsAccepted() { return self.state == RX_CALL_ACCEPTED; }
-bool rxCall_HasJustBegun() {
-    return self.state == RX_CALL_PRESENTED && call().callKind == RECEIVED_CALL &&
-           osClock_Milliseconds() - self.presentedMs < JUST_BEGUN_MS;
-}
 bool rxCall_RingsOn() { return self.state == RX_CALL_PRESENTED && self.noAutoClose; }
 bool rxCall_NoAutoClose() {
     self.noAutoClose = true;

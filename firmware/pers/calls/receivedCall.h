@@ -19,6 +19,5 @@ bool rxCall_OnLinkSlot();     // as that, since he talks. False: there was none
 bool rxCall_IsInCall();  // it rings, or is accepted
 bool rxCall_IsNotice();  // an alarm or an alert, in which nobody talks
 bool rxCall_IsAccepted();
-bool rxCall_HasJustBegun();  // to ring
-bool rxCall_RingsOn();       // behind its speech, until the user has seen it
-bool rxCall_NoAutoClose();   // it isn't taken by itself any more. False: none rings
+bool rxCall_RingsOn();      // behind its speech, until the user has seen it
+bool rxCall_NoAutoClose();  // it isn't taken by itself any more. False: none rings

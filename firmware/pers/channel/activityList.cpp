@@ -198,6 +198,7 @@ void activity_AbortCurrent(uint32_t reason);
 
 void startScanning(const ChannelActivity& activity) {
     self.followsScan = false;
+    self.entered = ACT_NO_TARGET;
     if (activity.scans) return osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_RESUME);
     if (!persScan_IsListHeld(activity.target)) {
         return startScan(activity.target, activity.alternative);
@@ -206,11 +207,22 @@ void startScanning(const ChannelActivity& activity) {
     activity_OnStartConfirmed();
 }
 
+bool isThere(const ChannelActivity& activity) {
+    return activity.target != ACT_NO_TARGET && activity.target == self.entered;
+}
+
+// A DMR channel that is entered anew has lost the call that goes on there. Only the user's choice
+// enters it in any case, with settings that may be new.
+bool staysThere(const ChannelActivity& activity) {
+    const bool isChosen = activity.foreground && !activity.hasLeft;
+    return !isChosen && isThere(activity) && dbGet_IsDmrChannel(channelOf(activity));
+}
+
 void startFollowing(const ChannelActivity& activity) {
     const uint16_t target = activity.target;
-    const bool isThere = target != ACT_NO_TARGET && target == self.entered;
     const bool knowsChannel = self.followsScan && persScan_CurrentChannel() != ACT_NO_TARGET;
-    if (isThere || (target == ACT_NO_TARGET && knowsChannel)) return activity_OnStartConfirmed();
+    if (isThere(activity) || (target == ACT_NO_TARGET && knowsChannel))
+        return activity_OnStartConfirmed();
     if (target != ACT_NO_TARGET)
         return selectChannel(activity, channelOf(activity));  // it had to wait
     if (!persScan_IsActive()) return activity_AbortCurrent(ACT_FAILED_NO_SCAN);
@@ -230,6 +242,7 @@ void activity_Start(uint8_t slot) {
         case ACT_KIND_SCAN:
             return startScanning(activity);
         case ACT_KIND_CHANNEL:
+            if (staysThere(activity)) return activity_OnStartConfirmed();
             if (activity.target != ACT_NO_TARGET)
                 return selectChannel(activity, channelOf(activity));
             leaveChannel();
