@@ -806,6 +806,8 @@ TEST(DmrCalls, AnEmergencyCallRingsAlsoWhoWasSendingAText) {
     const auto sends = [] {
         sim_RunUntil(3050);
         simDmr_SendText(SIM_DMR_DIRECT, 2009, "to nobody");
+        sim_RunUntil(4000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Base / End  Answer");
         sim_RunUntil(7000);
         EXPECT_NE(simPanel_Text().find("Answer"), std::string::npos) << simPanel_Text();
         EXPECT_NE(audioPage_Text().find("DMR"), std::string::npos) << audioPage_Text();

@@ -213,10 +213,18 @@ IndicationAnswer filter(Indication indication, void* data) {
     return isOver ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
+// A colleague's call for help is shown at once, and the text waits for its answer meanwhile.
+ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
+    const bool isHelp =
+        newcomer == SERVICE_RECEIVED_ALARM || newcomer == SERVICE_RECEIVED_EMERGENCY;
+    return isHelp ? ARBITRATE_NEST : ARBITRATE_WAIT;
+}
+
 constexpr ServiceHandlers textService = {
     .start = textMsg_OnActive,
     .end = [](Requester, void* data, uint32_t) { giveUp(data, TEXT_NO_CHANNEL); },
     .filter = filter,
+    .arbitrate = arbitrate,
     .rejected = [](Requester, void* data) { giveUp(data, TEXT_BUSY); },
 };
 
