@@ -490,6 +490,7 @@ void mpt_ResetTrafficChannel() {
     mpt_StopTimer(MPT_TIMER_CALL_TICK);
     mpt_StopTimer(MPT_TIMER_RELEASE_DELAY);
     mpt_EndTcData();
+    if (self.call.isTalkerHeard) hunt_SendChannelIsFree(true);
     self.call = {};
 }
 

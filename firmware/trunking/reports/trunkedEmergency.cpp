@@ -73,6 +73,20 @@ enum EmergEvent : uint8_t {
 // What is asked for while a call, or the former emergency, is in its way. It follows.
 enum Wish : uint8_t { WISH_NONE, WISH_COUNTDOWN, WISH_START };
 enum CyclePhase : uint8_t { CYCLE_PAUSED, CYCLE_TRANSMITS, CYCLE_LISTENS };
+enum FirstTurn : uint8_t {
+    FIRST_TALKS,
+    FIRST_SENSES,   // whether somebody talks: on an analog channel both could at once
+    FIRST_LISTENS,  // somebody else's emergency has just begun in the same call
+};
+
+// Whose turn it is in the present call. Nothing of it outlives that.
+struct EmergencyTurns {
+    FirstTurn first;
+    bool isShared;       // somebody else has begun the same call, and may end it
+    bool isDue;          // its own next one
+    bool hasTalked;      // in this call
+    uint8_t turnsHeard;  // of others, since then
+};
 
 void onStepTimer(TimeoutHolder*);
 void keyAgain(TimeoutHolder*);
@@ -93,19 +107,11 @@ constinit struct {
     TimeoutHolder stepTimer{.callback = onStepTimer};
     bool stepTimerRuns;
 
+    uint64_t heardFromMs;  // somebody, who still speaks; 0: nobody does, in any kind of call
     CyclePhase cycle;
     SoftTimer* cycleTimer;
     TimeoutHolder keyTimer{.callback = keyAgain};
-    bool isCutOff;         // the user, while he talks himself
-    bool keepListening;    // somebody speaks
-    bool hasHeard;         // somebody, since its last turn
-    bool waits;            // its next turn is due
-    bool hasTalked;        // in this call
-    uint8_t turnsHeard;    // of others, since then
-    uint64_t heardFromMs;  // the latest of them
-    bool listensFirst;     // somebody else's emergency has just begun in the same call
-    bool sensesFirst;      // whether somebody talks: on an analog channel both could at once
-    bool isShared;         // somebody else has begun the same call, and may end it
+    EmergencyTurns turns;
 } self{};
 
 void emerg_Dispatch(EmergEvent event) { machine_Step(self.machine, event); }
@@ -131,6 +137,9 @@ void tellObserver(bool isActive) {
     if (self.observer) self.observer(isActive);
 }
 
+bool hasBegun() {
+    return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT;
+}
 bool isEnding() {
     const uint8_t state = self.machine.state;
     return state == EMERG_CLEAR || state == EMERG_END || state == EMERG_SEND_CANCEL;
@@ -249,7 +258,7 @@ void startTurn() {
 // A site ends the call of a radio that stays silent. Whoever else talks doesn't use the turn up.
 void keyAgain(TimeoutHolder* timer) {
     if (self.cycle != CYCLE_TRANSMITS || !callMgr_IsRunning() || callMgr_HoldFlag()) return;
-    if (!self.keepListening) return key(TRUNK_KEY_DOWN);
+    if (!emerg_OthersTalk()) return key(TRUNK_KEY_DOWN);
     startTurn();
     baseLib_TimeoutArm(timer, KEY_AGAIN_MS);
 }
@@ -258,27 +267,33 @@ void keyAgain(TimeoutHolder* timer) {
 // each other, and nobody would understand them. First come those who haven't been heard yet, then
 // whoever has listened to the most turns since his own: no two have listened to as many, unless
 // they have talked at once.
-void takePlace() {
+void takePlace(uint64_t heardMs) {
     constexpr uint32_t FIRST_PLACES = 5, MOST_TURNS = 3, APART_MS = 200, SHORTEST_TURN_MS = 1500;
-    const bool wasTurn = osClock_Milliseconds() - self.heardFromMs >= SHORTEST_TURN_MS;
-    if (wasTurn && self.turnsHeard < MOST_TURNS) self.turnsHeard++;
-    self.hasHeard |= wasTurn;  // and not only the end of the site's own carrier
+    EmergencyTurns& turns = self.turns;
+    const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
+    if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
     uint32_t place = baseLib_Random(FIRST_PLACES);
-    if (self.hasTalked)
-        place = FIRST_PLACES + 2 * (MOST_TURNS - self.turnsHeard) + baseLib_Random(2);
+    if (turns.hasTalked)
+        place = FIRST_PLACES + 2 * (MOST_TURNS - turns.turnsHeard) + baseLib_Random(2);
     const uint32_t ms = 1 + place * APART_MS;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
-    if (self.cycle == CYCLE_LISTENS && self.waits) startCycleTimer(ms);
+    if (self.cycle == CYCLE_LISTENS && turns.isDue) startCycleTimer(ms);
 }
 
 void noteOwnTurn() {
-    self.hasTalked = true;
-    self.turnsHeard = 0;
+    self.turns.hasTalked = true;
+    self.turns.turnsHeard = 0;
 }
 
 void pauseCycle() {
     self.cycle = CYCLE_PAUSED;
     if (self.cycleTimer) osTimer_Delete(&self.cycleTimer);
+    baseLib_TimeoutCancel(&self.keyTimer);
+}
+
+void endTurns() {
+    pauseCycle();
+    self.turns = {};
 }
 
 void listenUnlessOver() {
@@ -303,13 +318,13 @@ void enterIdle() {
     }
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
                            CALL_FOR_SINGLE_EMERGENCY);
-    pauseCycle();
+    endTurns();
     stopRepeating();
     barCalls(false);
     inFn_HoldRelease();
     if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
     tellObserver(false);
-    self.alarmSent = self.keepListening = self.listensFirst = self.isShared = false;
+    self.alarmSent = false;
     if (self.wish != WISH_NONE) osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
 }
 
@@ -357,9 +372,9 @@ void enterDial() {
 // bearer, was ended by nobody who speaks in it. It goes on where the radio is next.
 bool goesOn(bool wasConnected, TrunkEvent event) {
     if (!wasConnected || isEnding()) return false;
-    const bool isOthersEnd = event == TRUNK_EVENT_CLEARED && std::exchange(self.isShared, false);
+    const bool isOthersEnd = event == TRUNK_EVENT_CLEARED && self.turns.isShared;
     if (event != TRUNK_EVENT_FAILED && !isOthersEnd && !callMgr_HasGivenWay()) return false;
-    pauseCycle();
+    endTurns();
     tellObserver(false);
     startStepTimer();
     emerg_Dispatch(EMERG_EV_NEXT);
@@ -382,10 +397,8 @@ void enterTransmit() {
     self.cycle = CYCLE_TRANSMITS;
     const bool talks = tcfg_Read(trunkEmergency_talkSeconds) != 0;
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
-    const bool isOthersTurn = std::exchange(self.listensFirst, false);
-    if (listens && (!talks || isOthersTurn || self.sensesFirst)) return endTransmitting();
-    self.hasHeard = false;
-    self.waits = false;
+    if (listens && (!talks || self.turns.first != FIRST_TALKS)) return endTransmitting();
+    self.turns.isDue = false;
     startTurn();
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
@@ -395,14 +408,13 @@ void enterTransmit() {
 void enterListen() {
     constexpr uint32_t LONGER_MS = 2000, SENSE_MS = 300, SENSE_OTHERS_CALL_MS = 1000;
     self.cycle = CYCLE_LISTENS;
-    if (std::exchange(self.sensesFirst, false))
-        return startCycleTimer(self.isShared ? SENSE_OTHERS_CALL_MS : SENSE_MS);
+    if (std::exchange(self.turns.first, FIRST_TALKS) == FIRST_SENSES)
+        return startCycleTimer(self.turns.isShared ? SENSE_OTHERS_CALL_MS : SENSE_MS);
     startCycleTimer(tcfg_Read(trunkEmergency_listenSeconds) * 1000 + baseLib_Random(LONGER_MS));
 }
 
 void enterUserKey() {
-    self.isCutOff = false;
-    self.waits = false;
+    self.turns.isDue = false;
     noteOwnTurn();
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
@@ -526,7 +538,7 @@ void emerg_OnRadioFree() {
     if (self.wish == WISH_NONE || !self.machine.table || isEnding()) return;
     const bool countsDown = self.wish == WISH_COUNTDOWN;
     if (!countsDown && callMgr_HasCall()) {
-        self.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
+        self.turns.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
         callMgr_OpClear();
         return;
     }
@@ -547,16 +559,15 @@ void emerg_OnCallSetUp() {
     }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
-    self.hasHeard = self.hasTalked = false;
-    self.turnsHeard = 0;
-    self.sensesFirst = !self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
+    if (!self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT)
+        self.turns.first = FIRST_SENSES;
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
 void emerg_OnOthersCall(bool isEmergency) {
-    if (self.machine.state == EMERG_IDLE) return;
-    self.isShared = true;
-    self.listensFirst |= isEmergency;
+    if (!hasBegun()) return;
+    self.turns.isShared = true;
+    if (isEmergency) self.turns.first = FIRST_LISTENS;
 }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
@@ -588,40 +599,36 @@ void emerg_OnCycleTimer() {
         noteOwnTurn();
         return endTransmitting();
     }
-    if (self.keepListening || callMgr_IsLastSecond()) {
-        self.waits = true;
-        return startCycleTimer(LISTEN_ON_MS);
-    }
+    const bool wasDue = std::exchange(self.turns.isDue, true);
+    if (emerg_OthersTalk() || callMgr_IsLastSecond()) return startCycleTimer(LISTEN_ON_MS);
     // Others may have waited for longer.
-    if (std::exchange(self.hasHeard, false) && !self.waits) return startCycleTimer(GIVE_WAY_MS);
+    if (self.turns.turnsHeard != 0 && !wasDue) return startCycleTimer(GIVE_WAY_MS);
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
 void emerg_OnTransmitterOff() {
-    self.isCutOff = true;
+    if (self.machine.state == EMERG_USER_KEY_A) self.turns.isDue = true;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, KEY_AGAIN_MS);
 }
 
 void emerg_SetKeepListening(uint32_t channelIsFree) {
-    const bool waited = std::exchange(self.keepListening, !channelIsFree);
-    if (!waited && self.keepListening) self.heardFromMs = osClock_Milliseconds();
-    if (waited && !self.keepListening) takePlace();
+    if (emerg_OthersTalk() == !channelIsFree) return;
+    const uint64_t nowMs = osClock_Milliseconds();
+    const uint64_t heardFromMs = std::exchange(self.heardFromMs, channelIsFree ? 0 : nowMs);
+    if (channelIsFree && hasBegun()) takePlace(nowMs - heardFromMs);
 }
 
-bool emerg_OthersTalk() { return self.keepListening; }
+bool emerg_OthersTalk() { return self.heardFromMs != 0; }
 
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
 void emerg_OnKeyEnd() {
     if (self.machine.state != EMERG_USER_KEY_A) return;
     emerg_Dispatch(EMERG_EV_LISTEN);
-    if (self.isCutOff) startCycleTimer(KEY_AGAIN_MS);
+    if (self.turns.isDue) startCycleTimer(KEY_AGAIN_MS);
 }
 
-bool emerg_IsActive() {
-    if (self.wish != WISH_NONE) return true;
-    return self.machine.state != EMERG_IDLE && self.machine.state != EMERG_WAIT_SLOT && !isEnding();
-}
+bool emerg_IsActive() { return self.wish != WISH_NONE || (hasBegun() && !isEnding()); }
 bool emerg_IsCountingDown() { return self.machine.state == EMERG_WAIT_SLOT; }
 EmergencyRequestCode emerg_Wanted() {
     if (!emerg_IsActive() && !emerg_IsCountingDown()) return EMERGENCY_CANCEL;

@@ -96,6 +96,30 @@ TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimes) {
     });
 }
 
+TEST(TrunkedEmergency, KnowsOnlyOfThePresentCallWhoTalksAndWhoBeganIt) {
+    run([] {
+        simSignalling_Dial("2003");
+        simSignalling_Say({TRUNK_EVENT_CONNECTED});
+        hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+        pressKey();
+        sim_RunFor(1000);
+        pressKey();
+        sim_RunFor(100);
+        EXPECT_TRUE(emerg_OthersTalk()) << "its countdown has been stopped";
+        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+        simSignalling_Say({TRUNK_EVENT_CLEARED});
+        simSignalling_Asked();
+
+        EXPECT_EQ(request(EMERGENCY_START), CALL);
+        hunt_SendOthersCall();
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL, TRUNK_EVENT_FAILED});
+        EXPECT_TRUE(askedWithin(1000).ends_with(CALL)) << "the site is back";
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL, TRUNK_EVENT_CLEARED});
+        sim_RunFor(1000);
+        EXPECT_TRUE(told().ends_with("over ")) << "that call was its own";
+    });
+}
+
 TEST(TrunkedEmergency, IsNotWithdrawnLikeACallThatWaitsForItsTurn) {
     const auto test = [] {
         static SlotClient packet;  // takes its time to give way
