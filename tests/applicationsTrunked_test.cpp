@@ -105,6 +105,33 @@ TEST_P(ApplicationsAtASite, TalkToTheChosenGroupWhateverTheUserLooksAtOrWrites) 
     run(talks, [](SimApplication&) { sim_RunFor(60'000); });
 }
 
+// Neither the ringing of a call nor what another application says in it ends with the refusal.
+TEST_P(ApplicationsAtASite, AloneHearThatTheyCantCallBesideAnotherCall) {
+    const Network& net = GetParam();
+    const auto isCalled = [&](SimApplication& app) {
+        sim_RunUntil(17'000);
+        EXPECT_EQ(app.dial(net.group.c_str()), "5.03");
+        EXPECT_TRUE(simPanel_Text().starts_with("Call from")) << simPanel_Text();
+        bool rings = false;
+        for (int i = 0; i < 50; i++) {
+            sim_RunFor(100);
+            rings |= audioPage_Text().find("an alert") != std::string::npos;
+        }
+        EXPECT_TRUE(rings);
+        EXPECT_EQ(app.answer(), "2.01");
+        sim_RunFor(2000);
+        app.put(INTENT);
+        sim_RunFor(1000);
+        EXPECT_EQ(app.dial(net.group.c_str()), "5.03");
+        EXPECT_EQ(app.talkState(), "talking");
+    };
+    const auto calls = [&](SimApplication& app) {
+        EXPECT_EQ(app.dial(net.first.c_str()), "2.01");
+        sim_RunUntil(35'000);
+    };
+    run(isCalled, calls);
+}
+
 TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
     const Network& net = GetParam();
     const std::string scheme = net.first.substr(0, net.first.find(':'));

@@ -154,9 +154,11 @@ ApiResult api_VoiceDiallerRequest(const ApiQuery& query, ApiAnswer& answer) {
     return API_DONE;
 }
 
+// One that was accepted may have found no turn, as while another call rings.
 void api_VoiceOnDialResult(const DialAnswer& answer) {
-    if (!self.pending || !api_IsFor(API_HOST_CALLS, answer) || answer.tag != self.pending->tag)
-        return;
+    if (!self.pending || !api_IsFor(API_HOST_CALLS, answer)) return;
+    const uint8_t tag = self.pending->result ? DialAnswer::HOW_IT_ENDED : self.pending->tag;
+    if (answer.tag != tag) return;
     self.pending->result = answer.result == TRUNK_ACCEPTED ? COAP_CREATED : COAP_UNAVAILABLE;
 }
 

@@ -67,9 +67,11 @@ void api_VoiceTalkOnTimeout() {
 
 void onMode(const ModeNotice& notice) { self.needsConnection = notice.mode == MODE_STATUS_TRUNKED; }
 
-// A text or a status that has failed says nothing about the key.
+// A text or a status that has failed says nothing about the key, nor does another call that is
+// refused because one stands.
 void onDialAnswer(const DialAnswer& answer) {
     if (api_IsFor(API_HOST_MESSAGES, answer) || api_IsFor(API_HOST_TRUNKED_TEXTS, answer)) return;
+    if (self.connected) return;
     const uint32_t result = answer.result;
     const bool noCall = result <= TRUNK_REFUSED || result == TRUNK_NO_SERVICE ||
                         result == TRUNK_NOT_POSSIBLE || result == TRUNK_NOT_POSSIBLE + 1;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "pers/interface/keyMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "trunking/calls/callRecord.h"
@@ -448,7 +449,7 @@ void call_OnIdleUpdate(const JobResult& job) {  // an outgoing call
 
 bool isApplications(const DialAnswer& answer) {
     const uint8_t host = pers_RequesterOf(answer).host;
-    return host == TRUNK_HOST_API || host == TRUNK_HOST_API_TEXTS;
+    return host == TALK_HOST_APPLICATION || host == TRUNK_HOST_API || host == TRUNK_HOST_API_TEXTS;
 }
 
 UiText textOfRefusal() {
@@ -520,10 +521,11 @@ void call_OnRecord(const CallNotice&) {
 
 void call_OnOutcome(const DialAnswer& answer) {
     const Ending* outcome = find(outcomes, answer.result);
-    // Why a message hasn't arrived is told by its call, unless an application has sent it.
-    const bool isToldOtherwise = (self.isSending || isApplications(answer)) &&
-                                 answer.result == TRUNK_REFUSED &&
-                                 answer.tag == DialAnswer::HOW_IT_ENDED;
+    // Why a message hasn't arrived is told by its call. An application hears of its refusal itself:
+    // the user, whose own call stands or rings, has asked for nothing.
+    const bool isOver = self.isSending && answer.tag == DialAnswer::HOW_IT_ENDED;
+    const bool isToldOtherwise =
+        answer.result == TRUNK_REFUSED && (isOver || isApplications(answer));
     if (!outcome || isToldOtherwise) return home_Refresh();
     const uint32_t code = outcome->code;
     const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
