@@ -191,6 +191,15 @@ TEST(Lines, FiveOfThemChooseAChannel) {
         pers_Post(TalkRequest{.released = 1, .source = TALK_KEY_ACCESSORY});
         sim_RunFor(500);
         EXPECT_EQ(pers_GetUserChannel(), 4);
+
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(1000);
+        while (transmits()) sim_RunFor(100);  // then it listens for a while
+        hold(SPARE, false, 500);
+        EXPECT_EQ(pers_GetUserChannel(), 4);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(2000);
+        EXPECT_EQ(pers_GetUserChannel(), 2);
     }));
     pins_SetLevel(pinOf[EMERGENCY], true);  // a channel that doesn't exist
     EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_EQ(rfBlock_OnAir().receives, true); }));

@@ -426,6 +426,7 @@ void inFn_KeepForStart(const EmergencyRequest& request) {
 void inFn_OnEmergencyOver() {
     if (self.goesOffLater) goOffWithoutDriver();
     if (self.changesModeLater) changeModeAsLineSays();
+    selLine_OnEmergencyOver();
     inFn_ReminderArm();  // it hasn't run meanwhile
 }
 

@@ -2,6 +2,7 @@
 
 #include "cp/channel/presentChannel.h"
 #include "pers/channel/userChannel.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/lineService.h"
@@ -71,7 +72,7 @@ bool apply() {
             tellWhetherChosen(false);
             return false;
         case SELECTOR_CODE_KIND_CHANNEL_ENTRY:
-            self.isPending = self.isHeld || self.isSuspended;
+            self.isPending = self.isHeld || self.isSuspended || sysman_IsInEmergency();
             if (self.isPending) return false;
             tellWhetherChosen(true);
             return select(ChannelEntry{valueOfCode()});
@@ -141,6 +142,8 @@ void selLine_SetHold(bool isHeld) {
     self.isHeld = isHeld;
     if (self.isPending) applyIfSteady();
 }
+
+void selLine_OnEmergencyOver() { selLine_SetHold(self.isHeld); }
 
 void selLine_Suspend() { self.isSuspended = true; }
 void selLine_Resume() {

@@ -9,8 +9,9 @@ void selLine_OnInput(const InputFunctionEvent& event);
 bool selLine_Restart();  // applies the code as it is now; true: it has chosen a channel
 [[nodiscard]] bool selLine_CurrentValue(ChannelEntry* entry);  // false: the code chooses none
 
-// A choice waits while the radio transmits, and while trunked calls suspend it.
+// A choice waits while the radio transmits, in an emergency, and while trunked calls suspend it.
 void selLine_SetHold(bool isHeld);
+void selLine_OnEmergencyOver();
 void selLine_Suspend();
 void selLine_Resume();
 bool selLine_IsSuspended();
