@@ -162,6 +162,7 @@ TEST(Controller, BreaksNoAlarmOff) {
         SimController port;
         port.ask("f20", 1000);
         EXPECT_TRUE(rfBlock_OnAir().keyed);
+        EXPECT_EQ(port.ask("f20", 1000), "e005");
         EXPECT_EQ(port.ask("f08"), "e005");
         pers_Post(SystemChoice{.trunked = true});
         pers_Post(FunctionKeyRequest{.keyFunction = KEY_OTHER_MODE});

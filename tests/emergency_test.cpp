@@ -13,6 +13,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/scanMessages.h"
@@ -290,6 +291,25 @@ TEST(Emergency, ARefusalLeavesWhoeverHasAskedForItFreeToAskAgain) {
         sim_RunFor(75'000);
         EXPECT_TRUE(told().starts_with("begun ")) << "the lone worker has given no sign of life";
     });
+}
+
+TEST(Emergency, TwoWhoPressAtTheSameTimeDontCancelEachOther) {
+    const struct {
+        const char* name;
+        const char *first, *second;  // the key counts after 1 s, the line after 0.5 s
+        uint32_t betweenMs;
+    } cases[] = {{"the line counts first", "line 33 1", "key emergency down", 300},
+                 {"the key counts first", "key emergency down", "line 33 1", 700}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.name);
+        onRadio(nullptr, [&row] {
+            panel_Do(row.first);
+            sim_RunFor(row.betweenMs);
+            panel_Do(row.second);
+            sim_RunFor(3000);
+            EXPECT_TRUE(sysman_IsInEmergency());
+        });
+    }
 }
 
 TEST(Emergency, ASilentOneWaitsForAChannelThatAllowsIt) {

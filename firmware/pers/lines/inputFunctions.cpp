@@ -49,6 +49,7 @@ constinit struct {
         EmergencyRequestCode wanted;
         SoftTimer* held;
         bool isPressed;
+        bool wasRunning;  // when it was pressed
     } emergency;
     Presence presence[2];
     bool goesOffLater;  // these two: only the emergency keeps it on, or in its mode
@@ -113,12 +114,17 @@ void onTalk(const InputFunctionEvent& event) {
 
 // --- The emergency button
 
+// Also while one counts down, or hasn't got its channel yet.
+bool isInEmergency() { return inFn_HoldIsActive() || sysman_IsInEmergency(); }
+
 enum EmergencyLineKind : uint16_t { LINE_STARTS, LINE_STARTS_SILENT, LINE_CANCELS };
 
 void onEmergencyHeld() {
     auto& line = self.emergency;
     if (!line.isPressed || osTimer_IsRunning(line.held)) return;
     line.isPressed = false;
+    // Whoever presses at the same time as somebody else calls for help, too, and doesn't end it.
+    if (line.wanted == EMERGENCY_TOGGLE && isInEmergency() && !line.wasRunning) return;
     pers_PostFor(REQUESTER_LINES, EmergencyRequest{.code = line.wanted});
 }
 
@@ -149,6 +155,7 @@ void onEmergency(const InputFunctionEvent& event) {
     auto& line = self.emergency;
     line.isPressed =
         event.active && chooseEmergencyRequest(event.parameters[0], event.parameters[1] != 0);
+    line.wasRunning = isInEmergency();
     osTimer_Stop(line.held);
     if (line.isPressed) osTimer_Start(line.held, EMERGENCY_HELD_MS);
 }
@@ -195,9 +202,6 @@ Presence& presenceOf(uint32_t function) { return self.presence[function - INPUT_
 bool isAnyPresent() {
     return self.presence[0] == PRESENCE_ACTIVE || self.presence[1] == PRESENCE_ACTIVE;
 }
-
-// Also while one counts down, or hasn't got its channel yet.
-bool isInEmergency() { return inFn_HoldIsActive() || sysman_IsInEmergency(); }
 
 // With a reminder, the activity that every input reports lets its time begin.
 void goOffWithoutDriver() {

@@ -214,6 +214,8 @@ SerResult serCmd_ParamCallControl(SerCmdLink&, Value value) {
     const EmergencyRequestCode code{value.number};
     if (code == EMERGENCY_CANCEL && emergency == SER_NO_EMERGENCY) return SER_NOT_AVAILABLE;
     if (code != EMERGENCY_CANCEL && emergency == SER_EMERGENCY_CALLS) return SER_NOT_NOW;
+    // It would end the one that runs, and whoever asks twice means it all the more.
+    if (code == EMERGENCY_TOGGLE && emergency != SER_NO_EMERGENCY) return SER_NOT_NOW;
     pers_PostFor(REQUESTER_SERIAL, EmergencyRequest{.code = code});
     return SER_DONE;
 }

@@ -85,6 +85,7 @@ constinit struct {
     SoftTimer* choice;
     uint8_t choosing;  // a bit for each talk key that waits until the choice is made
     Hold holds[2];
+    bool asksForHelp;  // the emergency key: there was no emergency when it went down
     SoftTimer* repeat;
     bool repeats;
     bool selectorKnown;
@@ -282,6 +283,7 @@ void press(const KeyRow& row) {
     Hold& hold = self.holds[index];
     if (!hold.timer) hold.timer = osTimer_CreateCallbackArg(postHeld, index);
     hold.row = &row;
+    if (row.key == UI_KEY_EMERGENCY) self.asksForHelp = uiState_Emergency() == UI_EMERGENCY_NONE;
     osTimer_Start(hold.timer, HELD_MS);
     self.down |= 1u << row.key;
     self.held &= ~(1u << row.key);
@@ -355,7 +357,10 @@ bool uiState_KeyHasHoldAction(UiKey key) {
 }
 bool uiState_Condition(UiKey key) { return uiState_KeyHasHoldAction(key); }
 void uiState_HoldAction(UiKey key) {
-    if (key == UI_KEY_EMERGENCY) pers_Post(EmergencyRequest{.code = EMERGENCY_TOGGLE});
+    if (key != UI_KEY_EMERGENCY) return;
+    // Somebody else may have called for help while the key was held, and that goes on.
+    if (self.asksForHelp && uiState_Emergency() != UI_EMERGENCY_NONE) return;
+    pers_Post(EmergencyRequest{.code = EMERGENCY_TOGGLE});
 }
 
 void key_SetSlotMode(KeySlotMode mode) { self.slotMode = mode; }
