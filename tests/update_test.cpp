@@ -36,6 +36,7 @@
 #include "sim/cpu/clock.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/newSettings.h"
 #include "sim/testing/powerCut.h"
@@ -1111,21 +1112,31 @@ TEST_F(Update, LeavesWhatHasComeForItsUser) {
         recQueue_Add({.itemKind = CALL_LOG_CALL, .stores = true, .sender = {.number = 2002}});
     };
     const auto countCalls = [](UpdateServer&) {
-        InboxBlock log{};
-        persStore_ReadItem(PERS_ITEM_RECEIVED_ITEMS_2, &log, sizeof log);
-        return std::to_string(log.count);
+        sim_RunFor(3000);
+        unsigned calls = 0;
+        for (const PersItem item : {PERS_ITEM_RECEIVED_ITEMS, PERS_ITEM_RECEIVED_ITEMS_2}) {
+            InboxBlock log{};
+            persStore_ReadItem(item, &log, sizeof log);
+            calls += log.count;
+        }
+        return whatRuns() + " " + std::to_string(calls);
     };
-    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
-    serve([](UpdateServer&) {
-        sim_RunFor(3000);
-        osMsg_PostCall(TASK_ID_PERS, +receive);
-        sim_RunFor(3000);
-        return "";
-    });
-    EXPECT_EQ(activate(), NEW_SETTINGS);
-    EXPECT_EQ(serve(countCalls), "1");
-    EXPECT_EQ(rollBack(), OLD);
-    EXPECT_EQ(serve(countCalls), "1");
+    Personality trunked = simUpdates_Pages();
+    sim_PutIntoSystem(trunked, SIM_DMR);
+    for (const Personality& pages : {simUpdates_Pages(), trunked}) {
+        simUpdates_MakeRadio(pages);
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+        serve([](UpdateServer&) {
+            sim_RunFor(3000);
+            osMsg_PostCall(TASK_ID_PERS, +receive);
+            sim_RunFor(3000);
+            return "";
+        });
+        activate();
+        EXPECT_EQ(serve(countCalls), std::string(NEW_SETTINGS) + " 1");
+        rollBack();
+        EXPECT_EQ(serve(countCalls), std::string(OLD) + " 1");
+    }
 }
 
 // An update moves them with its settings, and its undo moves them back.

@@ -68,11 +68,12 @@ constexpr KeptKeys keptKeys[] = {
 };
 
 // What an update has no business with: a stun, the watch over whoever works alone, and what others
-// have sent to the user.
+// have sent to the user. For another system than the stored one a trunked radio empties its log.
 constexpr PersItem keptItems[] = {
     PERS_ITEM_STUN_KILL,      PERS_ITEM_ALARM_ON,         PERS_ITEM_RECEIVED_ITEMS,
     PERS_ITEM_RECEIVED_TEXTS, PERS_ITEM_RECEIVED_ITEMS_2, PERS_ITEM_RECEIVED_TEXTS_2,
     PERS_ITEM_TEXT_MESSAGES,  PERS_ITEM_STATUS_MESSAGE,   PERS_ITEM_STATUS_MESSAGES,
+    PERS_ITEM_STATUS_SYSTEM,
 };
 
 void whenSaved(void (*next)()) {
