@@ -553,6 +553,17 @@ TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {
     };
     EXPECT_EQ(chooses("Install", OLD, "installed"), NEW_SETTINGS);
     EXPECT_EQ(chooses("Undo", NEW_SETTINGS, "undone"), OLD);
+
+    ASSERT_EQ(send(simUpdates_Make(0x200, {newFrequency()})), "");
+    EXPECT_EQ(activate(0x200), NEW_SETTINGS);
+    const auto getsTheNext = [](UpdateServer& server) {
+        sim_RunFor(5000);
+        EXPECT_TRUE(uiState_ItemPermissions().mayRollBack);
+        EXPECT_EQ(simUpdates_Send(server, simUpdates_Make(0x300, {newFrequency()})), "");
+        sim_RunFor(1000);
+        return uiState_ItemPermissions().mayRollBack ? "offers what it has no room for" : "";
+    };
+    EXPECT_EQ(serve(getsTheNext), "");
 }
 
 TEST_F(Update, APowerCutLeavesNothingOfWhatIsTakenBack) {

@@ -6,6 +6,7 @@
 #include "otap/transfer/otapLog.h"
 #include "otap/transfer/otapReceive.h"
 #include "otap/transfer/otapSend.h"
+#include "otap/update/otapActivation.h"
 #include "otap/update/otapInstall.h"
 #include "otap/update/otapManifest.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -215,6 +216,7 @@ void process() {
     // The way back stays open for a radio that this update isn't for: it takes none of its files.
     if (self.manifest.fitsThisRadio) {
         otap_ClearStore(false);
+        otap_ReportOperationStatus(false);  // the last one can't be undone any more
         for (const OtapStatusPair pair : OTAP_STATUS_PAIRS)
             otap_SetRegionStatus(pair, OTAP_DISCARD_UPDATE);
     }
