@@ -271,6 +271,26 @@ TEST(Selcall, ThatBeginsWithItsAnswerIsOverWithoutOne) {
         beginsWithAnswer);
 }
 
+TEST(Selcall, ThatItsUserEndsBeforeItIsAnsweredLeavesTheDisplay) {
+    const auto waits = [](Personality& pages) {
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+    };
+    const auto shows = [](const char* text) {
+        return [text] { EXPECT_TRUE(simPanel_WaitFor(text, 1000)) << simPanel_Text(); };
+    };
+    const std::string call = "d012349-12345", toNobody = "r00030FF12349-12345";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{call}}, 2500, {"", toNobody, toNobody}},
+            {{{shows("Calling / 12349"), "c"}}, 500, {"p3A"}},
+            {{{shows("Selective / Local"), call}}, 2500, {"", toNobody, toNobody}},
+            {{{"g010001"}}, 500, {"p3A"}},
+            {{{shows("Simplex / Local")}}, 0, {}},
+        },
+        waits);
+}
+
 TEST(Selcall, EndsByItselfOnABusyChannel) {
     const auto polite = [](Personality& pages) { pages.set(channel_busyLockout, SELECTIVE, 0, 1); };
     sim_PlayScript(

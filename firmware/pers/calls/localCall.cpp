@@ -85,8 +85,10 @@ void abort() {
     if (self.state != REQ_CALL_TRANSMITS && self.state != REQ_CALL_SENT) return;
     const bool wasSent = std::exchange(self.state, REQ_CALL_ENDS) == REQ_CALL_SENT;
     txArb_Abort(SESSION_LOCAL);
-    if (wasSent && talksUnanswered()) return tell(IN_CONVERSATION);
-    tellOver(CALL_IS_ABORTED);
+    if (!wasSent || !talksUnanswered()) return tellOver(CALL_IS_ABORTED);
+    const bool isOver =
+        session().request.callClass == CALL_CLASS_CONVERSATION && !callFlag_IsActive();
+    if (!isOver) tell(IN_CONVERSATION);  // else its end has been told
 }
 
 // --- The service
