@@ -418,6 +418,11 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
             {{{CALL_B}}, 60'000, {"p3A", CALLED, OVERHEARD}},
             {{}, 5000, {"", "p3A"}},  // nobody takes it
             {{{}, {onlySilence, logShows("12345")}}, 0, {}},
+            // He calls twice more, and is answered.
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{CALL_B}}, 2000, {"", OVER + CALLED, OVERHEARD}},
+            {{{}, {logShows("12345"), "panel talk on"}}, 500, {"", "p07 p00"}},
+            {{{}, {logShows("12340"), "panel talk off"}}, 500, {"", "p08"}},
         },
         quiet);
 }

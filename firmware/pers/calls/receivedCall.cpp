@@ -8,6 +8,7 @@
 #include "pers/calls/callers.h"
 #include "pers/calls/txTurns.h"
 #include "pers/channel/scanControl.h"
+#include "pers/records/inbox.h"
 #include "pers/talk/publicAddress.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
@@ -295,7 +296,12 @@ void rxCall_OnUserRequest() {
 void rxCall_Close() {
     if (self.state != RX_CALL_PRESENTED) return;
     callPres_NotifyClosed();
-    if (!self.userHasAsked) session().isKept = false;
+    if (!self.userHasAsked) {  // whoever calls again and is answered needn't be called back
+        session().isKept = false;
+        const CountedText<35> caller = callPres_AddressText(call());
+        recQueue_RemoveMatching(call().caller.number, call().serviceWord, caller.text,
+                                caller.length);
+    }
     if (call().callKind != RECEIVED_CALL) {
         callPres_PostOver(true);
     } else if (!paramDb_ReadField(profile_opensAtOnce, call().profile) && !callFlag_IsActive()) {
