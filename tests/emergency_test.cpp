@@ -499,6 +499,35 @@ TEST(Emergency, IsShownAsOneToTheFleet) {
     }
 }
 
+TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
+    for (const auto& [channel, shown] :
+         {std::pair{"g010005", "Emergency call / 12345 / Clear  Call log"},
+          {"g040001", "Emergency call / 07D1 / Clear  Call log"}}) {
+        const auto start = [&](SimController& port) {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask(channel, 1000);
+        };
+        const auto victim = [&] {
+            SimController port;
+            start(port);
+            port.ask("f20", 40'000);
+            port.ask("f22");
+        };
+        const auto colleague = [&](bool hasSeenIt) {
+            return [&, hasSeenIt] {
+                SimController port;
+                start(port);
+                sim_RunUntil(60'000);
+                if (hasSeenIt) simPanel_Press("left");
+                sim_RunUntil(120'000);
+                EXPECT_EQ(simPanel_Text() == shown, !hasSeenIt) << simPanel_Text();
+            };
+        };
+        sim_Fleet({{victim}, {colleague(true)}, {colleague(false)}});
+    }
+}
+
 // Whatever tells the others of it makes way for what he says.
 TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
     constexpr struct {

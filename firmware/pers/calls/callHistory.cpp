@@ -71,6 +71,14 @@ bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, uint16_t stat
     return true;
 }
 
+void callSess_LogAlarm(const ReceivedCallRecord& call, const NameRecord& caller) {
+    if (!callSess_IsHistoryEnabled()) return;
+    InboxItem item = itemOf(call, true);
+    item.sender = caller;
+    item.sender.number = call.caller.number;
+    recQueue_Add(item);
+}
+
 // The unit that we have asked to transmit hasn't called.
 void callSess_KeepMissedCandidate(const CallSession& session) {
     callSess_DropMissedCandidate();

@@ -7,6 +7,9 @@ bool callSess_IsHistoryEnabled();
 bool callSess_ShouldLog(const CallSession& session);
 void callSess_LogHistory(const CallSession& session, bool announced);
 
+// Of one that rings on no radio.
+void callSess_LogAlarm(const ReceivedCallRecord& call, const NameRecord& caller);
+
 // False: there is no call log.
 bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, uint16_t status,
                             const char* text);

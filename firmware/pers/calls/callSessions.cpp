@@ -146,7 +146,8 @@ void takeOver(CallSession* session) {
 
 // An alarm goes to a whole group, but whoever comes back to his radio must still learn of it.
 bool isWorthKeeping(const ReceivedCallRecord& call) {
-    if (call.callKind == RECEIVED_NOTICE && call.isEmergency()) return true;
+    const bool isAlarm = call.callKind == RECEIVED_NOTICE || call.phase == SIGNALLING_SELCALL;
+    if (isAlarm && call.isEmergency()) return true;
     if (call.addressing != ADDRESSED_TO_UNIT) return false;
     if (call.phase == SIGNALLING_SELCALL) return !dbGet_IsVariantOne();
     return call.phase == SIGNALLING_DMR && !callPres_IsSpecialId(call.caller.number);

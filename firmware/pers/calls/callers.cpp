@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "pers/calls/callHistory.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/interface/trunkNotices.h"
@@ -144,6 +145,7 @@ void callPres_OnStart(void* data) {
     if (call.phase == SIGNALLING_MDC1200) {
         notice.callClass = CALL_BY_MDC1200;
         nameMdcUnit(call, notice.caller);
+        if (call.isEmergency()) callSess_LogAlarm(call, notice.caller);
     } else if (call.phase == SIGNALLING_DMR) {
         notice.callClass = CALL_BY_DMR;
         nameDmrUnit(call, notice.caller);

@@ -301,6 +301,9 @@ void rxCall_Close() {
         const CountedText<35> caller = callPres_AddressText(call());
         recQueue_RemoveMatching(call().caller.number, call().serviceWord, caller.text,
                                 caller.length);
+    } else if (call().phase == SIGNALLING_SELCALL && call().isEmergency() &&
+               callSess_ShouldLog(session())) {
+        callSess_LogHistory(session(), true);  // it has opened by itself, perhaps to nobody
     }
     if (call().callKind != RECEIVED_CALL) {
         callPres_PostOver(true);
