@@ -294,15 +294,23 @@ void followChannel(ChannelEntry channel, ChannelEntry scanChannel) {
 
 void setPermitted(uint32_t mask) { self.permitted = mask; }
 
-// An emergency that the user has seen is no news, and what came behind it has its turn.
+// An emergency that the user has seen is no news: another one has its turn, then what came behind
+// them. Whoever has scrolled has seen them all.
 void onSeen() {
     if (!hasUrgent()) return;
-    for (uint8_t i = 0; i < block.count; i++) block.entries[i].isUrgent = false;
-    self.hasNewEntry = self.hidesNews;
-    if (self.hidesNews) block.current = block.count - 1;
+    const std::span all(block.entries, block.count);
+    const auto ordinary = std::ranges::find(all, 0, &InboxEntry::isUrgent);
+    if (block.current == 0) {
+        std::rotate(all.begin(), all.begin() + 1, ordinary);
+        ordinary[-1].isUrgent = false;
+    } else {
+        for (InboxEntry& entry : all) entry.isUrgent = false;
+    }
+    self.hasNewEntry = hasUrgent() || self.hidesNews;
+    if (!hasUrgent() && self.hidesNews) block.current = block.count - 1;
     inboxStore_Save(self.store);
     tellLimits();
-    if (self.hidesNews) showState();
+    if (self.hasNewEntry) showState();
 }
 
 }  // namespace

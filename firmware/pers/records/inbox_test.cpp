@@ -191,6 +191,11 @@ TEST(Inbox, ACallForHelpThatNobodyHasClearedIsNewsAgainAfterARestart) {
     startLog(INBOX_STORES);
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.sender.number, HELP.from);
+    const Item secondHelp{CALL_LOG_CALL, 9, true};
+    add(secondHelp);
+    recQueue_PostSeen();
+    EXPECT_TRUE(shown.isNew);
+    EXPECT_EQ(shown.sender.number, secondHelp.from);
     recQueue_PostSeen();
     startLog(INBOX_STORES);
     EXPECT_FALSE(shown.isNew);
