@@ -132,6 +132,32 @@ TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {
     }
 }
 
+// He who talks doesn't hear that his call is over, and would stay in the next one there.
+TEST(TrunkedKeypad, NoCallBeginsWhereSomebodyTalksOnInAnEarlierOne) {
+    const auto caller = [](TrunkedRadio&) {
+        user_Presses(MPT.keysOfBase);
+        EXPECT_SHOWN("Base / End");
+        user_Waits(1500);
+        user_Presses("left left");
+        EXPECT_SHOWN(MPT.home);
+        user_Waits(500);
+        user_Does("key talk down");
+        EXPECT_SHOWN("Workshop / End");
+        user_Waits(3000);
+        user_Does("key talk up");
+    };
+    const auto called = [](TrunkedRadio&) {
+        EXPECT_SHOWN("Reject  Answer", 15'000);
+        user_Presses("right");
+        EXPECT_SHOWN("/ End");
+        user_Does("key talk down");
+        user_Waits(4000);
+        user_Does("key talk up");
+        EXPECT_SHOWN("Last caller", 1000);
+    };
+    Site(MPT).meets({caller, called});
+}
+
 TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
     atBothSites([](const Site& site) {
         site.meets({[&](TrunkedRadio&) {

@@ -78,9 +78,9 @@ void beat(unsigned index) {
         site_SendWord(carrierOf(index), site_TakeFirst(channel.words));
         channel.quietBeats = 0;
     }
-    if (siteExchange_CallOn(index) && site_HearsCarrier(carrierOf(index))) {
+    if (site_HearsCarrier(carrierOf(index))) {
         siteExchange_NoteTransmission(index);
-        key(index, LEAD_OF_REPEATED);
+        if (siteExchange_CallOn(index)) key(index, LEAD_OF_REPEATED);
     }
     if (channel.isKeyed) site_RepeatSubAudible(carrierOf(index));
     beginOwnMessage(index);

@@ -519,8 +519,11 @@ SiteCall siteExchange_Invitation(SiteCall call) {
     return call;
 }
 
+// Whoever talks on once his call is over hasn't heard of that: no other one begins there meanwhile.
 void siteExchange_NoteTransmission(unsigned channel) {
     if (const SiteCallRef call = siteExchange_CallOn(channel)) call->sinceMs = site_Ms();
+    uint64_t& freeFromMs = self.freeFromMs[channel];
+    freeFromMs = std::max(freeFromMs, site_Ms() + CLEARING_MS);
 }
 
 // A group call goes on while another one than its first caller needs help.
