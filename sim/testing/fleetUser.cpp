@@ -455,7 +455,7 @@ void FleetUser::waitUntil(uint32_t ms) {
         if (terminal) nextMs = std::min(nextMs, now + 100);
         sim_RunFor(std::max(nextMs - now, 10u) - 10);
         if (!terminal) continue;
-        terminal->heard();
+        if (const std::string heard = terminal->heard(); !heard.empty()) note("  heard " + heard);
         terminal->trace.clear();
     }
 }

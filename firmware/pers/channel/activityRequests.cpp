@@ -6,6 +6,7 @@
 #include "cp/task/cpMessages.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelNotices.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
@@ -348,7 +349,10 @@ void pers_NoticeProgress4Flagged(Requester requester, uint8_t slot) {
 void userChan_OnAborted(uint8_t slot, uint32_t reason, Requester requester) {
     pers_NoticeCallProgress(requester, reason, slot);
 }
+// Where a location zone has sent the radio while its channel was in use no longer counts once
+// somebody has chosen a channel.
 void userChan_OnServiceResult(SubmitResult result, uint8_t slot, Requester requester, uint32_t) {
+    if (result <= SUBMIT_QUEUED) chanAction_Cancel();
     switch (result) {
         case SUBMIT_AT_HEAD:
             return pers_NoticeProgress3(requester, slot);

@@ -75,8 +75,17 @@ TEST(ChannelAction, WaitsUntilTheChannelIsFree) {
         buttons_Talk(false);
         EXPECT_EQ(channelSoon(), 4);
 
+        // The user goes elsewhere before it has happened.
+        buttons_Talk(true);
+        sim_RunFor(100);
+        order(CHANNEL_ACTION_ENTRY, 2);
+        buttons_Talk(false);
+        sim_RunFor(300);
+        pers_Post(ChannelRequest{.entry = 3});
+        EXPECT_EQ(channelSoon(), 3);
+
         order(CHANNEL_ACTION_ENTRY, 999);
-        EXPECT_EQ(channelSoon(), 4);
+        EXPECT_EQ(channelSoon(), 3);
 
         // A number counts in the zone where the user was.
         order(CHANNEL_ACTION_ENTRY, 9);
