@@ -482,21 +482,25 @@ TEST(TrunkedEmergencies, OfThreeAtOnceNoneIsKeptFromTalking) {
     }
 }
 
-// Two have called while the first one talked, a whole number of seconds apart.
+// They have called while the first one talked.
 TEST(TrunkedEmergencies, ThatWaitForTheSameEndBeginOneAfterTheOther) {
-    const SimSite site("dmr");
     const auto callsAt = [](uint32_t ms) {
         return [ms](TrunkedRadio& radio) {
             SimApplication app;
             ASSERT_TRUE(radio.awaitService());
             sim_RunUntil(ms);
             app.put(INTENT);
-            sim_RunUntil(40'000);
+            sim_RunUntil(32'000);
         };
     };
-    sim_TrunkedFleet(SIM_DMR, {callsAt(8000), callsAt(15'126), callsAt(10'277)});
-    EXPECT_TRUE(site.hasPrinted("5/2 < Voice_LC_Header 2003"));
-    EXPECT_FALSE(site.hasPrinted("5/2 < ? collision"));
+    for (uint32_t seed = 1; seed <= 3; seed++) {
+        SCOPED_TRACE(seed);
+        const SimSite site("dmr");
+        sim_TrunkedFleet(
+            SIM_DMR, {callsAt(8000), callsAt(15'126), callsAt(10'277), callsAt(11'300)}, {}, seed);
+        EXPECT_TRUE(site.hasPrinted("5/2 < Voice_LC_Header 2003"));
+        EXPECT_FALSE(site.hasPrinted("5/2 < ? collision"));
+    }
 }
 
 // Also where the site clears the call that they had in common.

@@ -264,15 +264,15 @@ void keyAgain(TimeoutHolder* timer) {
 }
 
 // Of several who wait for the end of somebody's speech hardly two begin at once. They wouldn't hear
-// each other, and nobody would understand them. First come those who haven't been heard yet, then
-// whoever has listened to the most turns since his own: no two have listened to as many, unless
-// they have talked at once.
+// each other, and nobody would understand them. First come those who haven't been heard yet, by the
+// numbers of their radios, which follow each other in a fleet. Then comes whoever has listened to
+// the most turns since his own: no two have listened to as many, unless they have talked at once.
 void takePlace(uint64_t heardMs) {
     constexpr uint32_t FIRST_PLACES = 5, MOST_TURNS = 3, APART_MS = 200, SHORTEST_TURN_MS = 1500;
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
-    uint32_t place = baseLib_Random(FIRST_PLACES);
+    uint32_t place = tcfg_GetOwnAddressParts().ident % FIRST_PLACES;
     if (turns.hasTalked)
         place = FIRST_PLACES + 2 * (MOST_TURNS - turns.turnsHeard) + baseLib_Random(2);
     const uint32_t ms = 1 + place * APART_MS;
