@@ -1,9 +1,11 @@
 // Trunked radios on a site, worked by their keys.
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
@@ -232,6 +234,31 @@ TEST(TrunkedKeypad, WhoRangUntilAnAlarmCameIsShownOnceThatIsOver) {
             EXPECT_SHOWN("Missed call");
         };
         site.meets({caller, called});
+    });
+}
+
+TEST(TrunkedKeypad, ACallGoesOnRingingWhileAButtonThatCallsIsRefused) {
+    constexpr uint16_t EMERGENCY_LINE = 2;
+    const auto withButton = [](Personality& pages) {
+        pages.set(ioLine_function, EMERGENCY_LINE, 0, INPUT_FN_CALL_KEY);
+        for (const SimSystem system : {SIM_DMR, SIM_MPT})
+            pages.set(trunkEmergency_keyNumber, system, system == SIM_DMR ? "2002" : "41");
+    };
+    atBothSites([&](const Site& site) {
+        const auto isCalled = [&](TrunkedRadio&) {
+            site.type(site.system.system == SIM_DMR ? "call 2001" : "call 200");
+            EXPECT_SHOWN("Call from");
+            panel_Do("line 33 1");
+            EXPECT_SHOWN("Not during a call");
+            user_Waits(3000);
+            bool rings = false;
+            for (int i = 0; i < 40; i++) {
+                user_Waits(100);
+                rings |= audioPage_Text().find("an alert") != std::string::npos;
+            }
+            EXPECT_TRUE(rings);
+        };
+        site.meets({isCalled}, withButton);
     });
 }
 

@@ -453,7 +453,8 @@ bool isApplications(const DialAnswer& answer) {
 }
 
 UiText textOfRefusal() {
-    if (home_GetContentCode() == HOME_PREEMPTED) return TEXT_CALL_CANCELLED;  // by the user
+    const bool isCancelled = home_GetContentCode() == HOME_PREEMPTED;  // by the user
+    if (isCancelled && uiState_Emergency() == UI_EMERGENCY_NONE) return TEXT_CALL_CANCELLED;
     return self.isUnderWay ? TEXT_NOT_DURING_CALL : TEXT_NOT_AVAILABLE;
 }
 
@@ -529,7 +530,11 @@ void call_OnOutcome(const DialAnswer& answer) {
     if (!outcome || isToldOtherwise) return home_Refresh();
     const uint32_t code = outcome->code;
     const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
-    start(outcome->event, code == TRUNK_REPORT_SENT);
+    if (text == TEXT_NOT_DURING_CALL) {
+        uiEvt_Post(EVENT_START, outcome->event);  // the call that stands may still be ringing
+    } else {
+        start(outcome->event, code == TRUNK_REPORT_SENT);
+    }
     if (code == TRUNK_SETTING_MADE) self.staysOnChannel = true;
     if (code == TRUNK_SETTING_CLEARED) self.staysOnChannel = false;
     if (code == TRUNK_SETTING_DROPPED) status_SetOutcomeCallback(call_OnStatusNote);
