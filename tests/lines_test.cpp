@@ -146,6 +146,21 @@ TEST(Lines, AFootSwitchKeysOnlyWhenSomebodyMeansIt) {
     }));
 }
 
+TEST(Lines, OneOfTwoSwitchesThatIsLetGoLeavesTheOtherOneItsEffect) {
+    for (const auto& [line, function] :
+         {std::pair{TALK, INPUT_FN_TALK_1}, {EMERGENCY, INPUT_FN_EMERGENCY}}) {
+        SCOPED_TRACE(function);
+        Personality pages = pages_Default();
+        wireSpare(pages, function);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [line = line] {
+            hold(line, true, 300);
+            tap(SPARE);
+            sim_RunFor(500);
+            EXPECT_TRUE(transmits());
+        }));
+    }
+}
+
 TEST(Lines, TheEmergencyButtonCountsWhenItIsHeld) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         overhearRequests();

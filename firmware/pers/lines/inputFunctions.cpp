@@ -393,6 +393,9 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
     }
     const FunctionRow& row =
         *std::prev(std::ranges::upper_bound(functions, event.function, {}, &FunctionRow::first));
+    // Of two buttons or switches for the same, one has been let go. A selector reads all its lines.
+    const bool isStillHeld = !event.active && ioFn_IsFunctionActive(event.function);
+    if (isStillHeld && row.run != selLine_OnInput) return;
     if (isClosed(row.closedBy)) {
         // A key that went down before the radio was disabled would stay down for ever.
         if (row.run == onTalk && !event.active) onTalk(event);

@@ -1,5 +1,7 @@
 #include "pers/lines/lineService.h"
 
+#include <algorithm>
+
 #include "cp/speaker/rxUnmute.h"
 #include "hal/board/ioLine.h"
 #include "hal/power/standby.h"
@@ -25,7 +27,8 @@ struct Line {
     InputFunction function;  // none: it is no input that is followed
     uint16_t parameters[2];
     uint32_t linkedOutput;
-    bool isActive;  // as last reported
+    bool isActive;
+    bool isToldActive;  // not while it is still down from before the start, say
     uint32_t changes;
 };
 
@@ -97,7 +100,8 @@ void loadTable() {
 // --- Inputs
 
 void report(uint32_t id, bool active) {
-    const Line& line = lineOf(id);
+    Line& line = lineOf(id);
+    line.isToldActive = active;
     if (line.function != INPUT_FN_NONE) {
         osMsg_Send(TASK_ID_PERS,
                    InputFunctionEvent{.function = line.function,
@@ -203,6 +207,12 @@ InputLine ioFn_FindLineByFunction(InputFunction function) {
         if (line.function == function) return {id, line.parameters[0], ioFn_IsInputActive(id)};
     }
     return {};
+}
+
+bool ioFn_IsFunctionActive(uint32_t function) {
+    return std::ranges::any_of(self.lines, [function](const Line& line) {
+        return line.function == function && line.isToldActive;
+    });
 }
 
 bool ioFn_IsInputActive(uint32_t id) {
