@@ -43,7 +43,7 @@ constinit struct {
     KeyString* strings;
     uint16_t count;
     bool matched;
-    bool talkHeld;
+    uint8_t held;  // a bit for each action
 } self{};
 
 uint16_t profileOf(uint64_t device) {
@@ -87,10 +87,20 @@ void load(uint16_t profile) {
     }
 }
 
+void noteHeld(uint32_t action, bool pressed) {
+    const auto bit = static_cast<uint8_t>(1 << action);
+    self.held = pressed ? self.held | bit : self.held & ~bit;
+}
+
+void postKey(uint32_t action, bool pressed) {
+    noteHeld(action, pressed);
+    ioLoHp_PostKey(pressed, keyOf[action]);
+}
+
 void dispatch(const KeyString& string) {
     if (string.action >= ACTION_COUNT) sysErr_FatalStop(string.action, ACTION_COUNT);
     if (string.action == ACTION_NONE) return;
-    if (string.action != ACTION_TALK) return ioLoHp_PostKey(string.pressed, keyOf[string.action]);
+    if (string.action != ACTION_TALK) return postKey(string.action, string.pressed);
     if (!self.connectsFirst || self.link == nullptr || self.link->isUp()) {
         accKey_PostTalkRequest(string.pressed);
     } else if (string.pressed) {
@@ -148,7 +158,10 @@ uint32_t accKey_OnReceive(uint64_t deviceAddress, ByteFifo* fifo) {
 
 void accKey_OnLinkClosed(uint64_t deviceAddress) {
     if (deviceAddress != self.device || deviceAddress == 0) return;
-    if (self.talkHeld) accKey_PostTalkRequest(false);
+    if (self.held & 1 << ACTION_TALK) accKey_PostTalkRequest(false);
+    for (uint32_t action = ACTION_TALK + 1; action < ACTION_NONE; action++) {
+        if (self.held >> action & 1) postKey(action, false);  // else the volume would go on rising
+    }
     clear();
 }
 
@@ -160,7 +173,7 @@ void accKey_UpdateMode() {
 }
 
 void accKey_PostTalkRequest(bool pressed) {
-    self.talkHeld = pressed;
+    noteHeld(ACTION_TALK, pressed);
     TalkRequest request{};
     request.released = !pressed;
     request.source = TALK_KEY_HEADSET;

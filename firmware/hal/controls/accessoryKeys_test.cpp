@@ -91,7 +91,7 @@ TEST(AccessoryKeys, StringsOfTheAccessoryBecomeKeys) {
     }
     EXPECT_EQ(line.toldAfter(STRANGER, "PTT=R"), "");
     accKey_OnLinkClosed(HEADSET);
-    EXPECT_EQ(std::exchange(told, {}), "talk- ");  // nobody else would release it
+    EXPECT_EQ(std::exchange(told, {}), "talk- 3- ");  // nobody else would release them
     accKey_LoadTable(STRANGER);
     EXPECT_EQ(line.toldAfter(STRANGER, "XK"), "9+ ");
 }
