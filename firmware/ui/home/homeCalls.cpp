@@ -522,12 +522,11 @@ void call_OnRecord(const CallNotice&) {
 
 void call_OnOutcome(const DialAnswer& answer) {
     const Ending* outcome = find(outcomes, answer.result);
-    // Why a message hasn't arrived is told by its call. An application hears of its refusal itself:
-    // the user, whose own call stands or rings, has asked for nothing.
-    const bool isOver = self.isSending && answer.tag == DialAnswer::HOW_IT_ENDED;
-    const bool isToldOtherwise =
-        answer.result == TRUNK_REFUSED && (isOver || isApplications(answer));
-    if (!outcome || isToldOtherwise) return home_Refresh();
+    // Why a message hasn't arrived is told by its call. An application hears itself what has become
+    // of its requests: the user, who may dial or be called just then, has asked for nothing.
+    const bool isToldByCall =
+        self.isSending && answer.result == TRUNK_REFUSED && answer.tag == DialAnswer::HOW_IT_ENDED;
+    if (!outcome || isToldByCall || isApplications(answer)) return home_Refresh();
     const uint32_t code = outcome->code;
     const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
     if (text == TEXT_NOT_DURING_CALL) {
