@@ -252,6 +252,33 @@ TEST(Bearers, ALateAnswerCountsForNoOtherCall) {
     });
 }
 
+TEST(Bearers, ATerminalHearsWhyItsCallHasFailed) {
+    constexpr std::pair<uint32_t, const char*> rows[] = {{486, "e4002329000c"},
+                                                         {404, "e40023290004"}};
+    withRadio([&](Scene& scene) {
+        scene.takeBearer();
+        for (const auto& [answer, report] : rows) {
+            scene.bearer.partnerAnswers = answer;
+            scene.terminal.heard();
+            scene.terminal.dial("9001");
+            EXPECT_NE(scene.terminal.await(report), "") << answer << ": " << scene.terminal.trace;
+            sim_RunFor(3000);
+        }
+    });
+}
+
+TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("dmr-unit:9001");
+        bearer.printed();
+        bearer.observers.erase("voice/talk");
+        app.put(INTENT);
+        EXPECT_EQ(bearer.printed(3000), "talk, talk over");
+    });
+}
+
 TEST(Bearers, AMessageThatIsAnnouncedBeforeALongPauseComesAfterIt) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -143,7 +143,7 @@ ExampleAnswer dial(ExampleBearer& self, const api_Dial& dial) {
                .called = addressOf(dial.target),
                .has_emergency = true,
                .emergency = dial.emergency},
-              CONNECTED);
+              self.partnerAnswers);
     self.print(string(dial.emergency ? "emergency call to " : "call to ") + dial.target);
     return {201, "", sessionPath(self)};
 }

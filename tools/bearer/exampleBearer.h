@@ -39,6 +39,7 @@ struct ExampleBearer {
     bool isTaken = false;
     bool hasService = true;
     uint32_t networkType = 3;
+    uint32_t partnerAnswers = 200;  // to a call; 486: he is busy
     uint32_t lastId = 0;
     uint32_t sessionId = 0;  // 0: no call
     api_SessionInfo session{};

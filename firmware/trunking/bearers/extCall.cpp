@@ -96,7 +96,10 @@ void onGrantUnused(TimeoutHolder*) { dispatchOwn(EXT_EVENT_GRANT_UNUSED); }
 
 void onAwaitTimeout(ExtJobId awaited) {
     if (awaited == EXT_JOB_DIAL_ANSWER) dispatchOwn(EXT_EVENT_NOT_FOUND);
-    if (awaited == EXT_JOB_TALK_ANSWER) dispatchOwn(EXT_EVENT_TALK_DENIED);
+    if (awaited == EXT_JOB_TALK_ANSWER) {
+        withdrawTalkIntent();  // the bearer may have granted it all the same
+        dispatchOwn(EXT_EVENT_TALK_DENIED);
+    }
     if (awaited == EXT_JOB_LEFT) dispatchOwn(EXT_EVENT_LEFT);
     if (awaited == EXT_JOB_MEMBERSHIP) {
         dispatchOwn(self.state == EXT_CALL_ACCEPTING ? EXT_EVENT_NOT_JOINED
@@ -245,11 +248,18 @@ void connect(const SessionEvent& event) {
 
 void failSetUp(const CallControlRecord& record) {
     TrunkEvent event = TRUNK_EVENT_BUSY;
-    if (record.event >= EXT_EVENT_UNOBTAINABLE) event = TRUNK_EVENT_UNOBTAINABLE;
+    TermResult result = TERM_RESULT_REJECTED;
+    if (record.event >= EXT_EVENT_UNOBTAINABLE) {
+        event = TRUNK_EVENT_UNOBTAINABLE;
+        result = TERM_RESULT_UNREACHABLE;
+    }
     const TrunkAddressBlock target = extAddr_ToTrunk(record.forwardedTo);
     if (record.event == EXT_EVENT_DIVERTED && target.form != TRUNK_FORM_NONE) {
         hunt_SendCallMgrListEntry(1, target, extAddr_IsGroupLike(record.forwardedTo.scheme));
         event = TRUNK_EVENT_DIVERTED;
+    } else {
+        hunt_SendCallMgrIndicationC(TERM_CLASS_CALL, result, hunt_GetOwnTrunkAddress(),
+                                    extAddr_Number(self.current.party));
     }
     hunt_SendCallMgrEvent(event);
     extCall_GoToState(EXT_CALL_IDLE);
