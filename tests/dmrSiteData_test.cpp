@@ -186,6 +186,21 @@ TEST(DmrSiteData, SpeechTakesTheRadioAndThePacketsThatWaitedGoAfterwards) {
     });
 }
 
+TEST(DmrSiteData, WhatAPersonSendsIsNotKeptWaitingByPackets) {
+    SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        for (const char* line : {"text 2001 hello", "status 2001 5"}) {
+            site.skipPrinted();
+            for (char letter : {'a', 'b', 'c', 'd'})
+                computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(150, letter));
+            ASSERT_TRUE(radio.awaitSite(site, FROM_RADIO));
+            site.type(line);
+            EXPECT_TRUE(radio.awaitSite(site, "to 2001: delivered", 3000)) << site.printed();
+            radio.listen(10'000);
+        }
+    });
+}
+
 TEST(DmrSiteData, APacketThatSpeechInterruptedDoesNotWaitForServiceForEver) {
     const SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio, SimInterface& computer) {

@@ -262,12 +262,14 @@ SiteCallRef callBefore(const SiteCall& call) {
 
 // Packets of the gateway can wait for a person, and other calls for one who needs help.
 void preempt(const SiteCall& call) {
-    if (call.service != SITE_SPEECH_CALL || call.called.kind != SITE_UNIT) return;
+    const bool isCall = call.service == SITE_SPEECH_CALL;
+    const bool isOfPerson = isCall || call.service == SITE_STATUS || call.service == SITE_MESSAGE;
+    if (!isOfPerson || call.called.kind != SITE_UNIT) return;
     const SiteCallRef running = individualCallOf(call.called.address);
     if (!running) return;
     const bool isOfGateway = running->service == SITE_DATA_CALL &&
                              (isFromSite(*running) || running->called.kind == SITE_GATEWAY);
-    if (isOfGateway || (call.isEmergency && !running->isEmergency)) clear(running);
+    if (isOfGateway || (isCall && call.isEmergency && !running->isEmergency)) clear(running);
 }
 
 // A group's members are in a call of which the control channel knows nothing. For one who needs
@@ -291,6 +293,7 @@ void route(const SiteCallRef& call) {
         printTaken(*call);
         siteExchange_End(call, call->service == SITE_POLL ? SITE_REFUSED : SITE_DONE);
     } else if (!needsChannel(*call)) {
+        preempt(*call);
         offer(call);
     } else if (const SiteCallRef other = callBefore(*call);
                other && (other->isEmergency || !call->isEmergency)) {
