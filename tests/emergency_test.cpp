@@ -340,6 +340,26 @@ TEST(Emergency, ASilentOneStaysSoWhereNoRepeaterTakesItsCall) {
     });
 }
 
+TEST(Emergency, SaysThatNoRepeaterTakesItsCall) {
+    onRadio(with(Set{powerUp_channel, SIM_DMR_REPEATER}), [] {
+        sim_RunFor(3000);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_TRUE(simPanel_WaitFor("Call failed"));
+    });
+}
+
+TEST(Emergency, IsCalledAsOftenAsItsSettingsSayAlsoByARadioThatWasTooHot) {
+    onRadio(with(Set{emergency_cycleCount, 1}), [] {
+        tuneTo(SIMPLEX);
+        panel_Do("temp 95");
+        sim_RunFor(5000);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_EQ(sentIn(60), "");
+        panel_Do("temp 25");
+        EXPECT_EQ(sentIn(60), "Simplex:10 ");
+    });
+}
+
 TEST(Emergency, HasHighPowerWhereItsSettingsSayIt) {
     for (const auto& [highPower, powerMw] : {std::pair{0u, 1000u}, {1u, 5000u}}) {
         onRadio(with(Set{emergency_highPower, highPower}), [&] {
@@ -526,6 +546,26 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
         };
         sim_Fleet({{victim}, {colleague(true)}, {colleague(false)}});
     }
+}
+
+TEST(Emergency, StaysOnTheScreenOfWhoeverHasNotSeenIt) {
+    const auto start = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController().ask("g020001", 1000);
+    };
+    const auto victim = [=] {
+        start();
+        simPanel_Hold("emergency", 1500);
+        sim_RunFor(3000);
+        simPanel_Hold("emergency", 1500);  // ends it
+    };
+    const auto colleague = [=] {
+        start();
+        sim_RunUntil(160'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / ")) << simPanel_Text();
+    };
+    sim_Fleet({{victim}, {colleague}});
 }
 
 // Whatever tells the others of it makes way for what he says.

@@ -39,3 +39,19 @@ TEST(TxTimeout, WarnsEndsAndLocksOut) {
         EXPECT_EQ(radio.Told(), test.told);
     }
 }
+
+// A user who talks on when his emergency is over.
+TEST(TxTimeout, BeginsWhenItIsNoLongerLifted) {
+    RunningCp radio;
+    radio.Start();
+    osMsg_PostCall(TASK_ID_CP, [] {
+        txTimeout_Configure({true, 11, 0});
+        txTimeout_Clear();
+        txTimeout_Start();
+    });
+    sim_RunFor(20'000);
+    radio.Told();
+    osMsg_PostCall(TASK_ID_CP, txTimeout_Restore);
+    sim_RunFor(12'000);
+    EXPECT_EQ(radio.Told(), "warning timeout ");
+}

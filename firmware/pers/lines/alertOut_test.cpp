@@ -28,6 +28,7 @@ TEST(TrunkedAlert, WaitsSoundsInItsCadenceAndStops) {
     pages.set(alertOptions_seconds, 0, 0, 1);
     pages.set(alertOptions_cadence, 0, 0, 2);
     pages.set(radio_remembersAlert, 0, 0, 1);
+    pages.set(radio_quietWhenPresent, 0, 0, 1);
     const std::string silent(25, '.');
     EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
         EXPECT_EQ(hornAfter(false, 0), silent) << "it isn't armed";
@@ -35,6 +36,12 @@ TEST(TrunkedAlert, WaitsSoundsInItsCadenceAndStops) {
         EXPECT_EQ(hornAfter(false, 0), "..........####..####.....");
         EXPECT_EQ(hornAfter(true, 1), "..........###...###......");
         EXPECT_EQ(hornAfter(false, 2), silent) << "only the lights";
+        osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, false, 0u);
+        sim_RunFor(1000);
+        EXPECT_TRUE(alertOut_AnyRunning());
+        osMsg_Call<alertOut_SetHold>(TASK_ID_PERS, true);
+        EXPECT_FALSE(alertOut_AnyRunning()) << "the driver is back";
+        osMsg_Call<alertOut_SetHold>(TASK_ID_PERS, false);
         osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, false, 0u);
         osMsg_Call<callMgr_OnStunKill>(TASK_ID_PERS, STUN_WORD_STUN);
         sim_RunFor(1000);

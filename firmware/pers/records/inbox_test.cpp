@@ -201,6 +201,18 @@ TEST(Inbox, ACallForHelpThatNobodyHasClearedIsNewsAgainAfterARestart) {
     EXPECT_FALSE(shown.isNew);
 }
 
+TEST(Inbox, WhatComesBehindACallForHelpIsNewsWhenThatHasBeenSeen) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_STORES, true);
+    add(HELP);
+    add(TEXT);
+    EXPECT_EQ(shown.sender.number, HELP.from);
+    recQueue_PostSeen();
+    EXPECT_TRUE(shown.isNew);
+    EXPECT_EQ(shown.itemKind, CALL_LOG_TEXT);
+}
+
 TEST(Inbox, TrustsNeitherItsStoreNorItsItems) {
     sim_MakeRadio();
     startRadio();
