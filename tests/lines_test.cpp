@@ -161,6 +161,15 @@ TEST(Lines, OneOfTwoSwitchesThatIsLetGoLeavesTheOtherOneItsEffect) {
     }
 }
 
+TEST(Lines, AButtonWhoseCallThisChannelHasNotIsRefusedAloud) {
+    Personality pages = pages_Default();
+    wireSpare(pages, INPUT_FN_STORED_CALL);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        hold(SPARE, true, 500);
+        EXPECT_EQ(simPanel_Text(), "Not available / Clear");
+    }));
+}
+
 TEST(Lines, TheEmergencyButtonCountsWhenItIsHeld) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         overhearRequests();

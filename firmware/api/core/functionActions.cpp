@@ -211,7 +211,9 @@ void api_HandleNotice280F(const InputFunctionRequest& request) {
     switch (request.function) {
         case INPUT_FN_STORED_CALL:
         case INPUT_FN_CALL_KEY:
-            if (active) makeStoredCall(request.parameters[0], REQUESTER_UI);
+            if (active && makeStoredCall(request.parameters[0], REQUESTER_UI) != ACTION_DONE) {
+                pers_PostRequest1c29(REQUESTER_UI, ListItemDetail{});  // there is no such call here
+            }
             return;
         case INPUT_FN_OUTPUT_OFF:
             radioSvc_PostMaskBit(OUTPUT_1_FORCED_OFF, active);
