@@ -10,17 +10,22 @@
 #include "pers/talk/publicAddress.h"
 #include "settings/controls.h"
 #include "settings/ports.h"
+#include "settings/powerUp.h"
 #include "sim/air/air.h"
 #include "sim/bluetooth/btChip.h"
 #include "sim/bluetooth/btPeers.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simCaller.h"
 #include "sim/testing/simClient.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
 
 namespace {
 
@@ -204,6 +209,29 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
         panel("bt connect Laptop", 2000);
         EXPECT_TRUE(modemAnswers());
     }));
+}
+
+TEST(Bluetooth, WhoeverAnswersACallPairsNoStranger) {
+    const auto isCalled = [] {
+        sim_StartRadio();
+        EXPECT_TRUE(simPanel_WaitFor("Call from", 10'000)) << simPanel_Text();
+        panel("bt near Laptop");
+        panel("bt connect Laptop", 2000);
+        simPanel_Press("right");
+        sim_RunFor(3000);
+        EXPECT_FALSE(isConnected("Laptop"));
+    };
+    const auto calls = [] {
+        sim_StartRadio();
+        sim_RunFor(3000);
+        SimController().ask("d012345-12346", 10'000);
+    };
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t SELECTIVE = 5;
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(bluetooth_mode, 0, 0, BT_MODE_TAKES_CALLS);
+    };
+    sim_Fleet({{isCalled, change}, {calls, change}});
 }
 
 TEST(Bluetooth, ASilentControllerAndACrowdStopNothing) {

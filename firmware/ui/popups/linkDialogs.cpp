@@ -7,6 +7,7 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiLink.h"
 #include "ui/engine/uiRequests.h"
+#include "ui/engine/uiState.h"
 #include "ui/entry/textEntry.h"
 
 namespace {
@@ -295,6 +296,10 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
     if (screen_GetTopWindow() == nullptr) {
         sysErr_Record(348, event);
         return;
+    }
+    // The keys that answer or reject a call would answer this question.
+    if (event == BT_NEWS_CALLS && uiState_HoldIs5()) {
+        return uiReq_DeviceAction(BT_MENU_ANSWER_CALLER, false);
     }
     LinkNews row = *found;
     if (event == BT_NEWS_CONNECTED) dlg_StartLinkReminder();
