@@ -8,6 +8,7 @@
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -264,6 +265,29 @@ TEST(Bearers, ATerminalHearsWhyItsCallHasFailed) {
             EXPECT_NE(scene.terminal.await(report), "") << answer << ": " << scene.terminal.trace;
             sim_RunFor(3000);
         }
+    });
+}
+
+TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(2000);
+
+        api_SessionInfo second = bearer.session;
+        second.progress = 180;
+        second.called = second.calling;
+        snprintf(second.called.uri[0], sizeof second.called.uri[0], "%s", bearer.radio.c_str());
+        second.has_emergency = second.emergency = true;
+        bearer.resources["voice/sessions/77"] = {205, example_Encode(second)};
+        bearer.codes["voice/sessions/77/membership"] = 204;
+        const std::string entry = example_Encode(api_SessionRef{true, 77, true, 180});
+        bearer.resources["voice/sessions"] = {205,
+                                              "\x0A" + std::string(1, char(entry.size())) + entry};
+        bearer.changed("voice/sessions");
+        EXPECT_TRUE(simPanel_WaitFor("Reject  Answer", 1000)) << simPanel_Text();
     });
 }
 

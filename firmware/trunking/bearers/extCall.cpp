@@ -397,9 +397,8 @@ void tellEndByReason() {
         case EXT_END_BY_RADIO:
             return tellEnd(TERM_CLEAR_BY_RADIO, TRUNK_EVENT_CLEARED);
         case EXT_END_DECLINED:
-            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
         case EXT_END_PREEMPTED:
-            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_TIMED_OUT);
+            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
         case EXT_END_TALKED_TOO_LONG:
             return tellEnd(TERM_CLEAR_TOO_LONG, TRUNK_EVENT_CLEARED);
         case EXT_END_NO_SERVICE:  // nobody has ended an emergency, so it will go on
