@@ -269,7 +269,7 @@ TEST(Bearers, ATerminalHearsWhyItsCallHasFailed) {
 }
 
 TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
-    withRadio([](Scene& scene) {
+    const auto test = [](Scene& scene) {
         SimBearer& bearer = scene.bearer;
         scene.takeBearer();
         bearer.type("call 101");
@@ -288,7 +288,12 @@ TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
                                               "\x0A" + std::string(1, char(entry.size())) + entry};
         bearer.changed("voice/sessions");
         EXPECT_TRUE(simPanel_WaitFor("Reject  Answer", 1000)) << simPanel_Text();
-    });
+    };
+    for (const bool groupsInterrupt : {false, true}) {
+        Personality pages = pagesOn(SIM_DMR);
+        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, groupsInterrupt);
+        withRadio(test, pages);
+    }
 }
 
 TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {

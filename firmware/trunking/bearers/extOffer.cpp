@@ -225,8 +225,7 @@ void extOffer_Consider(bool hasCurrentCall, uint32_t bearer, const CallControlRe
     self.heldBearer = bearer;
     self.held = record;
     if (hasCurrentCall) {
-        const bool isUnitCall = extAddr_PartyClass(record.party) == PARTY_UNIT;
-        if (isUnitCall && (!record.emergency || hunt_EmergencyInterrupts())) {
+        if (extAddr_PartyClass(record.party) == PARTY_UNIT && !record.emergency) {
             return extOffer_Withdraw(MEMBERSHIP_BUSY);
         }
         extCall_PostEnd(EXT_END_PREEMPTED);
