@@ -291,6 +291,19 @@ TEST(Selcall, ThatItsUserEndsBeforeItIsAnsweredLeavesTheDisplay) {
         waits);
 }
 
+TEST(Selcall, ThatASilentEmergencyEndsLeavesTheDisplayAfterIt) {
+    const auto shows = [](const char* text) {
+        return [text] { EXPECT_TRUE(simPanel_WaitFor(text, 1000)) << simPanel_Text(); };
+    };
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{CALL_B}}, 2500, {"", CALLED, OVERHEARD}},
+        {{{"f21"}}, 5000, {"p03", OVER + "r021100912345 p00", "r021100912345 p00"}},
+        {{{shows("In call / 12346"), "f22"}}, 2000, {"p04 p3A"}},
+        {{{shows("Selective / Local")}}, 0, {}},
+    });
+}
+
 TEST(Selcall, EndsByItselfOnABusyChannel) {
     const auto polite = [](Personality& pages) { pages.set(channel_busyLockout, SELECTIVE, 0, 1); };
     sim_PlayScript(

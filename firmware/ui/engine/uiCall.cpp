@@ -109,6 +109,8 @@ bool uiCall_IsSecret(const TaskMessageBody& body) {
     const JobClass jobClass = static_cast<const JobNotice&>(body).result.jobClass;
     if (jobClass == JOB_CLEARED || jobClass == JOB_FAILED) {
         self.isAnnounced = false;
+        // The emergency has also ended the call that is still shown.
+        if (jobClass == JOB_CLEARED && uiMode_Is4()) return false;
     } else if (!isSilent) {
         // Afterwards only the call's end can still come. All else is of the next one, which may
         // have no notice of its own.
