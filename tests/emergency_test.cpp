@@ -568,6 +568,32 @@ TEST(Emergency, StaysOnTheScreenOfWhoeverHasNotSeenIt) {
     sim_Fleet({{victim}, {colleague}});
 }
 
+TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
+    const auto start = [](SimController& port) {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g010005", 1000);
+    };
+    const auto victim = [&] {
+        SimController port;
+        start(port);
+        port.ask("f20", 25'000);
+    };
+    const auto colleague = [&] {
+        SimController port;
+        start(port);
+        sim_RunUntil(20'000);
+        ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
+        simPanel_Press("right");
+        sim_RunUntil(28'000);
+        EXPECT_EQ(simPanel_Text(), "Selective / Local / Zones  Menu");
+    };
+    sim_Fleet({{victim}, {colleague, [](Personality& pages) {
+                              constexpr uint16_t SELECTIVE_PROFILE = 2;
+                              pages.set(profile_alwaysAnswer, SELECTIVE_PROFILE, 0, 1);
+                          }}});
+}
+
 // Whatever tells the others of it makes way for what he says.
 TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
     constexpr struct {

@@ -299,7 +299,7 @@ void rxCall_Close() {
     if (!self.userHasAsked) {  // whoever calls again and is answered needn't be called back
         session().isKept = false;
         const CountedText<35> caller = callPres_AddressText(call());
-        recQueue_RemoveMatching(call().caller.number, call().serviceWord, caller.text,
+        recQueue_RemoveMatching(call().caller.number, SERVICE_WORD_NONE, caller.text,
                                 caller.length);
     } else if (call().phase == SIGNALLING_SELCALL && call().isEmergency() &&
                callSess_ShouldLog(session())) {
