@@ -208,6 +208,25 @@ TEST(TrunkedEmergencies, StayOnTheDisplayIfATextCantBeSentMeanwhile) {
     sim_TrunkedFleet(SIM_DMR, {part});
 }
 
+// He was told "Not during a call" whenever he talked, and had another group afterwards.
+TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstTheSelector) {
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto part = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(3000);
+            panel_Do("selector 3");
+            radio.listen(1000);
+            panel_Do("key talk down");
+            radio.listen(1000);
+            EXPECT_TRUE(simPanel_Text().ends_with(" / Hold key to end")) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

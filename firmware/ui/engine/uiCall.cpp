@@ -135,8 +135,9 @@ bool uiState_UiModeNot0() { return self.mode != UI_MODE_IDLE; }
 bool uiState_UnitBusy() { return self.mode == UI_MODE_SETUP; }
 bool uiState_HoldIs5() { return self.rings; }
 
+// Whoever calls for help stays in his call, which has a key of its own.
 bool uiState_LeaveTalkMode() {
-    if (uiMode_Is0()) return false;
+    if (uiMode_Is0() || uiState_NoticeB()) return false;
     uiState_ControlOn();
     return true;
 }

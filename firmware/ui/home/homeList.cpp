@@ -38,6 +38,7 @@ bool mayStep(ListType list) {
     if (!uiState_IsTrunked()) {
         return !uiState_StartupFlag() && uiState_HomeContent() != CONTENT_EMERGENCY;
     }
+    if (uiState_NoticeB()) return false;  // he may have knocked against the selector
     const HomeContentCode shown = home_GetContentCode();
     if (shown == HOME_UNREAD || shown == HOME_OWN_NAME || shown == HOME_NOTICE) return false;
     if (list == LIST_TRUNK_ZONES) return names_SideAOffered();
