@@ -298,7 +298,10 @@ TEST(Applications, HearOfAStatusThatWaitedWhileItsUserTalkedAndCalledForHelp) {
             app.del(INTENT);
             sim_RunFor(30'000);
             EXPECT_EQ(app.status(status), "delivered 5 dmr-unit:self > dmr-unit:2002");
-            EXPECT_EQ(app.sendStatus("dmr-unit:2002", 6).substr(0, 4), "2.01");
+            app.put(INTENT);
+            const std::string dropped = app.sendStatus("dmr-unit:2002", 6);
+            SimController().ask("g010001", 2000);
+            EXPECT_EQ(app.status(dropped), "failed 6 dmr-unit:self > dmr-unit:2002");
         },
         onDmr());
 }
