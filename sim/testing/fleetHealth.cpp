@@ -22,6 +22,8 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
+    {"380(0x6,", "a bearer that leaves while the radio begins to look for a site"},
+    {"675(", "blocks of a packet whose header was lost, behind one that has fewer"},
     {"724(",
      "a site that still asks about a computer's registration after the radio has begun anew"},
     {"925(", "a terminal that goes away, so that its queue overflows"},

@@ -305,6 +305,20 @@ void moveHeadset(FleetUser& user) {
                     " Headset");
 }
 
+void changeBearer(FleetUser& user) {
+    if (!isTrunked()) return;
+    if (!user.bearer) {
+        user.bearer.emplace();
+        user.note("  joins: " + user.bearer->join());
+        user.note("  is chosen: " + user.bearer->choose(oneIn(user, 2)));
+    } else if (oneIn(user, 3)) {
+        user.bearer->withdraw();
+        user.bearer.reset();
+    } else {
+        user.bearer->typeAnything();
+    }
+}
+
 // --- What befalls it
 
 void drive(FleetUser& user) {
@@ -327,7 +341,8 @@ void dispatch(FleetUser& user) {
                                  "clear",
                                  "reregister",
                                  isMpt ? "serial " + unit : "ping " + unit,
-                                 isMpt ? "vote 21" : "locate " + unit};
+                                 isMpt ? "vote 21" : "locate " + unit,
+                                 isMpt ? "call 8191 broadcast" : "groups " + unit + " 102 103"};
     typeAtSite(user, fleetUser_Place(), lines[user.chance() % std::size(lines)]);
 }
 
@@ -336,6 +351,25 @@ void fade(FleetUser& user) {
     const bool isWeak = oneIn(user, 3), losesWords = oneIn(user, 3);
     typeAtSite(user, site, "level -" + (isWeak ? numberBetween(user, 100, 130) : "70"));
     typeAtSite(user, site, "errors " + (losesWords ? numberBetween(user, 1, 40) : "0"));
+}
+
+// Heat, a weak battery, a fall, or what is plugged in.
+void changeSurroundings(FleetUser& user) {
+    constexpr struct {
+        const char *command, *undo;
+    } changes[] = {{"temp 90", "temp 25"},
+                   {"supply 6400", "supply 7400"},
+                   {"accessory in", "accessory out"},
+                   {"tilt 0 0 256", "tilt -256 0 0"}};
+    const auto& change = changes[user.chance() % std::size(changes)];
+    keep(user, change.command, between(user, 500, 40'000), change.undo);
+}
+
+void changeManners(FleetUser& user) {
+    const auto site = static_cast<FleetPlace>(user.chance() % AT_REPEATER);
+    typeAtSite(
+        user, site,
+        "answer " + oneOf(user, {"accept", "accept", "accept", "refuse", "queue", "ignore"}));
 }
 
 // On a channel by another radio's command, at a site by its dispatcher.
@@ -419,10 +453,13 @@ constexpr Happening happenings[] = {
     {"the terminal goes", 15, terminalGoes},
     {"pairs the headset", 8, pairHeadset},
     {"the headset moves", 30, moveHeadset},
+    {"another bearer acts", 20, changeBearer},
     {"drives", 15, drive},
     {"the dispatcher acts", 30, dispatch},
     {"the air fades", 30, fade},
     {"somebody interferes", 15, interfere},
+    {"its surroundings change", 15, changeSurroundings},
+    {"a site changes its manners", 10, changeManners},
     {"is disabled, or enabled", 8, changeRights},
     {"gets an update", 15, getUpdate},
     {"an update is activated", 30, activateUpdate},
@@ -477,12 +514,15 @@ void FleetUser::calmDownUntil(uint32_t ms) {
     undoUntil(*this, UINT32_MAX);
     panel(*this, OUTSIDE_ALL_ZONES);
     application.reset();
+    if (bearer) bearer->withdraw();
+    bearer.reset();
     // What the others did last takes a while to get here.
     for (const uint32_t leftMs : {65'000, 40'000, 15'000}) {
         waitUntil(ms - leftMs);
         for (const FleetPlace site : {AT_DMR_SITE, AT_MPT_SITE, AT_REPEATER}) {
             typeAtSite(*this, site, "level -70");
             typeAtSite(*this, site, "errors 0");
+            if (site <= AT_MPT_SITE) typeAtSite(*this, site, "answer accept");
         }
         if (radioSvc_IsStunnedOrKilled()) setDisabled(*this, false);
         inspector.del(EMERGENCY);

@@ -6,6 +6,7 @@
 
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/simUpdates.h"
 
@@ -40,6 +41,7 @@ struct FleetUser {
     std::optional<SimApplication> application;
     std::optional<SimDataTerminal> terminal;  // on a conventional channel: a controller
     std::optional<UpdateServer> server;
+    std::optional<SimBearer> bearer;                       // beside the sites
     std::vector<std::pair<uint32_t, std::string>> toUndo;  // when, and the panel's command
     uint32_t manifest;                                     // of an update that the radio has got
 };
