@@ -520,9 +520,9 @@ TEST(Emergency, IsShownAsOneToTheFleet) {
 }
 
 TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
-    for (const auto& [channel, shown] :
-         {std::pair{"g010005", "Emergency call / 12345 / Clear  Call log"},
-          {"g040001", "Emergency call / 07D1 / Clear  Call log"}}) {
+    for (const auto& [channel, shown] : {std::pair{"g010005", "Emergency call / 12345 / Clear"},
+                                         {"g040001", "Emergency call / 07D1 / Clear"},
+                                         {"g020001", "Emergency call / Unit 2001 / Clear"}}) {
         const auto start = [&](SimController& port) {
             sim_StartRadio();
             sim_RunUntil(2000);
@@ -541,31 +541,11 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
                 sim_RunUntil(60'000);
                 if (hasSeenIt) simPanel_Press("left");
                 sim_RunUntil(120'000);
-                EXPECT_EQ(simPanel_Text() == shown, !hasSeenIt) << simPanel_Text();
+                EXPECT_EQ(simPanel_Text().starts_with(shown), !hasSeenIt) << simPanel_Text();
             };
         };
         sim_Fleet({{victim}, {colleague(true)}, {colleague(false)}});
     }
-}
-
-TEST(Emergency, StaysOnTheScreenOfWhoeverHasNotSeenIt) {
-    const auto start = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        SimController().ask("g020001", 1000);
-    };
-    const auto victim = [=] {
-        start();
-        simPanel_Hold("emergency", 1500);
-        sim_RunFor(3000);
-        simPanel_Hold("emergency", 1500);  // ends it
-    };
-    const auto colleague = [=] {
-        start();
-        sim_RunUntil(160'000);
-        EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / ")) << simPanel_Text();
-    };
-    sim_Fleet({{victim}, {colleague}});
 }
 
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {

@@ -19,6 +19,7 @@
 #include "pers/emergency/emergency.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/alertSend.h"
+#include "pers/records/inbox.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/scrambler.h"
 #include "pers/talk/shortTx.h"
@@ -146,7 +147,7 @@ void takeOver(CallSession* session) {
 
 // An alarm goes to a whole group, but whoever comes back to his radio must still learn of it.
 bool isWorthKeeping(const ReceivedCallRecord& call) {
-    const bool isAlarm = call.callKind == RECEIVED_NOTICE || call.phase == SIGNALLING_SELCALL;
+    const bool isAlarm = call.callKind == RECEIVED_NOTICE || call.callKind == RECEIVED_CALL;
     if (isAlarm && call.isEmergency()) return true;
     if (call.addressing != ADDRESSED_TO_UNIT) return false;
     if (call.phase == SIGNALLING_SELCALL) return !dbGet_IsVariantOne();
@@ -383,7 +384,10 @@ void callSess_OnKind2Release(bool keepsMissed) {
     const ReceivedCallRecord& call = session->received;
     const bool isAlert =
         call.callKind == RECEIVED_NOTICE && (call.isEmergency() || call.subKind == CALL_AS_ALERT);
-    if (isAlert || rxCall_RingsOn()) rxCall_RequestEnd(keepsMissed ? RX_END_MISSED : RX_END_SEEN);
+    if (!isAlert && !rxCall_RingsOn()) return;
+    // An alarm has been noted as missed when the speech behind it took its place.
+    if (!keepsMissed) recQueue_RemoveAlarmsOf(call.caller.number);
+    rxCall_RequestEnd(keepsMissed ? RX_END_MISSED : RX_END_SEEN);
 }
 
 void callSess_ResetAlerts() {

@@ -406,6 +406,13 @@ void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* 
     }
 }
 
+void recQueue_RemoveAlarmsOf(uint32_t number) {
+    for (uint8_t i = block.count; i-- > 0;) {
+        const InboxEntry& entry = block.entries[i];
+        if (entry.isUrgent && isFrom(entry, number, {})) recQueue_Remove(i, 0);
+    }
+}
+
 void recQueue_OnDeleteRequest(const CallLogDelete& request) {
     if (request.edition != 0 && request.edition != self.edition) return;
     if (request.what == CALL_LOG_DELETE_ALL) recQueue_Clear(request.tag);

@@ -48,6 +48,7 @@ void recQueue_Clear(uint8_t tag);
 // A caller takes his calls back, if the service word says so. Without a number his text counts.
 void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* text,
                              size_t length);
+void recQueue_RemoveAlarmsOf(uint32_t number);  // the user has cleared his call for help
 
 void recQueue_OnDeleteRequest(const CallLogDelete& request);
 void recQueue_OnShowRequest(const CallLogQuery& request);
