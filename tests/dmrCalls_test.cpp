@@ -817,6 +817,54 @@ TEST(DmrCalls, AnEmergencyCallRingsAlsoWhoWasSendingAText) {
                simDmr_Radio(SIM_DMR_DIRECT, confirms)});
 }
 
+// The answer to it may never come.
+TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
+    constexpr uint32_t SENT_MS = 2500, TALKS_FOR_MS = 12'000;
+    const auto status = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    for (const uint32_t unit : {2009u, 2002u, 0u}) {
+        for (const uint32_t lateMs : {100, 500, 1500, 2700}) {
+            SCOPED_TRACE(testing::Message() << unit << " " << lateMs);
+            const auto sends = [&] {
+                sim_RunUntil(SENT_MS);
+                if (unit == 0) {
+                    SimController().send("d98200901");
+                } else {
+                    simDmr_SendText(SIM_DMR_DIRECT, unit, "Anybody?");
+                }
+                simDmr_Talk(SENT_MS + lateMs, SENT_MS + lateMs + TALKS_FOR_MS);
+                sim_RunFor(4000);
+            };
+            const auto hears = [&] {
+                size_t texts = 0;
+                sim_OverhearPers([&](const TaskMessageBody& body) {
+                    texts += sim_As<TextReceived>(body) != nullptr;
+                });
+                EXPECT_TRUE(simDmr_HearsAt(SENT_MS + lateMs + 1000));
+                sim_RunFor(TALKS_FOR_MS + 4000);
+                EXPECT_EQ(texts, unit == 2002 ? 1u : 0u);
+            };
+            sim_Fleet(
+                {simDmr_Radio(SIM_DMR_DIRECT, sends, status), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+        }
+    }
+}
+
+TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
+    const auto talks = [] { simDmr_Talk(2500, 9000); };
+    for (const uint32_t lateMs : {100, 1500}) {
+        const auto needsHelp = [lateMs] {
+            sim_RunUntil(4000);
+            SimController().ask("f20", 50);
+            simDmr_Talk(4000 + lateMs, 6500 + lateMs);
+        };
+        const std::string air = sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, needsHelp), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+        EXPECT_GE(simDmr_Count(air, "burst 16 in slot 1 0000800000650007D1"), 4u) << air;
+    }
+}
+
 // Whatever becomes of the text, its channel stays as it is.
 TEST(DmrCalls, SpeechThatBeginsAmidAnOwnTextIsHeardToItsEndAsOneCall) {
     for (uint32_t talksAtMs = 2600; talksAtMs < 8000; talksAtMs += 600) {

@@ -286,6 +286,7 @@ void startModules() {
     dmrData_PostPair(false, config().channel);
     dmrConv_VoiceInit();
     dmrConv_RequestInit();
+    dmrConv_AlarmInit();
     dmrAccess_Configure({.enabled = config().probes && !dmrConv_IsDirect(),
                          .ownAddress = config().ownAddress,
                          .responseTimeMs = config().probeWaitMs,

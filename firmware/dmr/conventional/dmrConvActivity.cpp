@@ -30,7 +30,7 @@ constinit struct {
     DmrActivityKind kind;
     bool replyAllowed;
     uint64_t freedMs;  // when the latest call, or whatever else there was, ended
-    ListenerList<2> listeners;
+    ListenerList<3> listeners;
 
     bool readyDecided;
     ListenerList<3, bool> waiters;  // speech, a service, data

@@ -50,7 +50,18 @@ bool sendAlarm() {
                              .exchange = &self.exchange});
 }
 
-void noteSpeech() { self.speechWaits = true; }
+// Nobody can confirm an alarm while others talk.
+void speakAmidOthers() {
+    const DmrConvActivity activity = dmrConv_Activity();
+    const bool othersTalk = dmrConv_VoiceActivity() &&
+                            (activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OTHERS);
+    if (self.speechWaits && self.exchange.awaitsAnswer && othersTalk)
+        dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
+}
+void noteSpeech() {
+    self.speechWaits = true;
+    speakAmidOthers();
+}
 
 void onAlarmEnded(DmrOutcome outcome) {
     self.speechWaits = false;
@@ -80,6 +91,8 @@ void acknowledge(TimeoutHolder*) {
 }
 
 }  // namespace
+
+void dmrConv_AlarmInit() { dmrConv_AddActivityListener(speakAmidOthers); }
 
 bool dmrConv_StartEmergencyAlarm() { return dmrExchange_Start(self.exchange); }
 

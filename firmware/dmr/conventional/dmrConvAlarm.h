@@ -4,6 +4,7 @@
 #include "dmr/formats/dmrCsbk.h"
 
 [[nodiscard]] bool dmrConv_StartEmergencyAlarm();  // ends with dmrConv_ServiceFinished
+void dmrConv_AlarmInit();
 void dmrConv_AlarmStop();
 
 void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm);

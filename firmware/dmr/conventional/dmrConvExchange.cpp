@@ -14,6 +14,7 @@ constexpr uint32_t SPREAD_MS = 600;
 
 void tryAgain(TimeoutHolder* wait) {
     DmrExchange& exchange = *static_cast<DmrExchange*>(wait);
+    exchange.awaitsAnswer = false;
     if (++exchange.attempts >= ATTEMPTS || !exchange.send()) {
         dmrExchange_End(exchange, DMR_NOT_ANSWERED);
     }
@@ -24,6 +25,7 @@ void tryAgain(TimeoutHolder* wait) {
 bool dmrExchange_Start(DmrExchange& exchange) {
     exchange.callback = tryAgain;
     exchange.attempts = 0;
+    exchange.awaitsAnswer = false;
     exchange.active = exchange.send();
     return exchange.active;
 }
@@ -33,6 +35,7 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
     if (result == DMR_JOB_DONE) {
         baseLib_TimeoutArm(&exchange,
                            dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS));
+        exchange.awaitsAnswer = true;
     } else if (result == DMR_JOB_NO_ACCESS) {
         dmrExchange_End(exchange, DMR_NO_REPEATER);
     } else {

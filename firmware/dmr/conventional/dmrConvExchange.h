@@ -9,6 +9,7 @@ struct DmrExchange : TimeoutHolder {
     bool (*send)();  // a DmrConvTransmission for this exchange; false: the channel is busy
     void (*ended)(DmrOutcome outcome);
     bool active;
+    bool awaitsAnswer;
     uint8_t attempts;
     uint32_t transmission;  // the latest one, by number
 };

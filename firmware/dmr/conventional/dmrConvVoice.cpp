@@ -9,7 +9,6 @@
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
-#include "dmr/conventional/dmrConvData.h"
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvSetup.h"
 #include "dmr/conventional/dmrPrivacy.h"
@@ -176,7 +175,6 @@ void dmrConv_VoiceInit() { dmrConv_AddActivityListener(dmrConv_OnVoiceActivity);
 void dmrConv_VoiceKeyed() {
     if (dmrConv_ServiceBusy() || self.state != IDLE) return;
     self.state = STARTS;
-    if (dmrConv_DataBusy()) return dmrConv_EndVoice(TX_REFUSED_BY_DMR);
     dmrConv_WhenChannelReady(onChannelReady);
 }
 

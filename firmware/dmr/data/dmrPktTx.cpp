@@ -16,6 +16,7 @@ namespace {
 constexpr uint32_t RESPONSE_WAIT_MS = 1000;
 // Two radios that have sent at the same moment, and so were not heard, don't do it again.
 constexpr uint32_t RESPONSE_SPREAD_MS = 900;
+constexpr uint32_t ANSWER_DUE_MS = 250;  // of a receiver who is there
 constexpr unsigned MOST_RETRIES = 2;
 constexpr unsigned MOST_SELECTIVE_RETRIES = 9;
 constexpr unsigned MOST_WAITS = 8;  // while the packets of others arrive
@@ -37,6 +38,7 @@ constinit struct {
     DmrPktTxProgress progress;
     bool isNumberUsed;         // the receiver may have the packet, whatever became of its answer
     uint64_t sequenceBeganMs;  // at the radio's start, or later
+    uint64_t sentMs;
     unsigned retries;
     unsigned selectiveRetries;
     unsigned waits;
@@ -105,6 +107,7 @@ DmrJobResult awaitResponse(const DmrTxJob& job) {
     if (!(job.flags & DMR_DATA_CONFIRMED)) return DMR_JOB_DONE;
     self.state = AWAITS_RESPONSE;
     self.isNumberUsed = true;
+    self.sentMs = osClock_Milliseconds();
     const uint32_t spreadMs = self.retries < MOST_RETRIES ? RESPONSE_SPREAD_MS : 0;
     baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS + baseLib_Random(spreadMs));
     return DMR_JOB_AWAITS_RESPONSE;
@@ -252,6 +255,10 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
     if (event != DMR_TX_TIME_OVER) return DMR_JOB_AWAITS_RESPONSE;
     if (areOthersSending() && ++self.waits <= MOST_WAITS) return awaitResponse(job);
     return ++self.retries > MOST_RETRIES ? DMR_JOB_NO_RESPONSE : sendAgain(job, true);
+}
+
+bool dmrPkt_IsAnswerDue() {
+    return self.state == AWAITS_RESPONSE && osClock_Milliseconds() - self.sentMs < ANSWER_DUE_MS;
 }
 
 // Under the same number the next packet would be confirmed as a repetition, and dropped.

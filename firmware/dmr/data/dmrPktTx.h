@@ -6,6 +6,7 @@
 
 DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event);
 void dmrPkt_TxCancel();
+bool dmrPkt_IsAnswerDue();  // at once, from a receiver who is there
 
 DmrJobResult dmrPkt_TxResponse(DmrTxJob& job, DmrTxEvent event);
 void dmrPkt_TxResponseCancel();

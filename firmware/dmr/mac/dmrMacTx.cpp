@@ -10,6 +10,7 @@
 #include "dmr/mac/dmrMacDsp.h"
 #include "dmr/mac/dmrVoiceTx.h"
 #include "dmr/mac/dmrWakeUp.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
 
@@ -17,11 +18,15 @@ namespace {
 
 constexpr uint16_t DSP_NO_ACCESS = 6;
 
+constexpr uint32_t SPEECH_WAIT_MS = 60;
+
+void onSpeechWaitOver(TimeoutHolder*);
+
 constinit struct {
     DmrTxJob* jobs;  // the most urgent one first
     DmrTxJob* active;
     bool awaitsResponse;  // the active job
-    DmrTxJob* parked;     // a packet that awaits its confirmation while the radio confirms another
+    DmrTxJob* parked;     // a packet that awaits its confirmation while something urgent goes out
     std::optional<DmrTxEvent> missed;  // by the parked job
     uint16_t lastId = 1;
     bool awaitsReport;
@@ -29,6 +34,7 @@ constinit struct {
     DmrCancelReason cancelReason;
     bool cancelled;  // the active job only waits until the DSP is done with it
     unsigned preamblesLeft;
+    TimeoutHolder speechWait{.callback = onSpeechWaitOver};
 } self{};
 
 struct Sender {
@@ -173,20 +179,29 @@ void begin(DmrTxJob* job) {
     run(DMR_TX_START);
 }
 
-// Two radios that write to each other at once would else both wait in vain.
-void confirmMeanwhile() {
+bool isUrgent(const DmrTxJob& job) {
+    return job.kind == DMR_PDU_RESPONSE || job.kind == DMR_PDU_VOICE;
+}
+// Speech doesn't wait for the answer of somebody who may be away, and two radios that write to each
+// other at once would else both wait in vain.
+void runUrgent() {
     if (!self.awaitsResponse || self.parked || self.cancelReason != DMR_CANCEL_NONE) return;
     DmrTxJob* job = self.jobs;
-    while (job && job->kind != DMR_PDU_RESPONSE) job = job->next;
+    while (job && !isUrgent(*job)) job = job->next;
     if (!job) return;
+    if (job->kind == DMR_PDU_VOICE && dmrPkt_IsAnswerDue()) {
+        return baseLib_TimeoutArm(&self.speechWait, SPEECH_WAIT_MS);
+    }
     self.parked = self.active;
     begin(job);
 }
 
 void runNext() {
-    if (self.active) return confirmMeanwhile();
+    if (self.active) return runUrgent();
     if (self.jobs) begin(self.jobs);
 }
+
+void onSpeechWaitOver(TimeoutHolder*) { runNext(); }
 
 void onEvent(DmrTxEvent event, uint16_t id) {
     if (self.parked && self.parked->id == id) {

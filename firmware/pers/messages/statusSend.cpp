@@ -180,6 +180,7 @@ IndicationAnswer sigCall_StatusFilter(Indication indication, void* data) {
 }
 
 ArbitrateAnswer sigCall_StatusArbitrate(bool, ServiceKind newcomer, void* data) {
+    if (newcomer == SERVICE_TALK_KEY) return ARBITRATE_NEST;
     if (newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_WAIT;
     static_cast<StatusContext*>(data)->isFinished = true;
     sigCall_FinishStatus();

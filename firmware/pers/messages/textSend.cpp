@@ -213,11 +213,12 @@ IndicationAnswer filter(Indication indication, void* data) {
     return isOver ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
-// A colleague's call for help is shown at once, and the text waits for its answer meanwhile.
+// A colleague's call for help is shown at once, and the user's own speech begins at once: the text
+// waits for its answer meanwhile.
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
-    const bool isHelp =
-        newcomer == SERVICE_RECEIVED_ALARM || newcomer == SERVICE_RECEIVED_EMERGENCY;
-    return isHelp ? ARBITRATE_NEST : ARBITRATE_WAIT;
+    const bool isUrgent = newcomer == SERVICE_RECEIVED_ALARM ||
+                          newcomer == SERVICE_RECEIVED_EMERGENCY || newcomer == SERVICE_TALK_KEY;
+    return isUrgent ? ARBITRATE_NEST : ARBITRATE_WAIT;
 }
 
 constexpr ServiceHandlers textService = {
