@@ -84,6 +84,7 @@ TEST_P(ApplicationsAtASite, DialAnswerTalkAndHangUp) {
         EXPECT_EQ(app.session(), "487 in " + parties);
         sim_RunUntil(49'000);
         EXPECT_EQ(app.session(), "200 in " + net.first + " > " + net.group);
+        EXPECT_EQ(app.dial(net.missing.c_str()), "5.03") << "the radio is in the group's call";
     };
     run(calls, answers);
 }
