@@ -9,6 +9,7 @@
 
 #include "platform/osClock.h"
 #include "settings/zones.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rtcChip.h"
@@ -114,6 +115,7 @@ void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
     user.waitUntil(turnMs + 7500);
     expect("the call to it", app.session(), "200 in " + parties);
     expect("the talker", app.talker(), "remote");
+    expect("what it plays", audioPage_Text(), "speaker open");
     user.waitUntil(turnMs + TURN_MS - 100);
     expect("the text to it", app.latestText(), "received '" + textOf(caller, turnMs));
 }

@@ -22,6 +22,7 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
+    {"169(", "a bearer that has gone, or was silent as long as the radio was disabled"},
     {"380(0x6,", "a bearer that leaves while the radio begins to look for a site"},
     {"675(", "blocks of a packet whose header was lost, behind one that has fewer"},
     {"724(",

@@ -310,10 +310,10 @@ void changeBearer(FleetUser& user) {
     if (!user.bearer) {
         user.bearer.emplace();
         user.note("  joins: " + user.bearer->join());
-        user.note("  is chosen: " + user.bearer->choose(oneIn(user, 2)));
+        constexpr bool LASTING = false;  // else the radio waits for one that has gone
+        user.note("  is chosen: " + user.bearer->choose(LASTING));
     } else if (oneIn(user, 3)) {
-        user.bearer->withdraw();
-        user.bearer.reset();
+        if (user.bearer->withdraw().starts_with("2")) user.bearer.reset();
     } else {
         user.bearer->typeAnything();
     }
@@ -512,10 +512,9 @@ void FleetUser::playUntil(uint32_t ms, FleetPlace meetingPlace) {
 void FleetUser::calmDownUntil(uint32_t ms) {
     flashCells_Watch(nullptr);
     undoUntil(*this, UINT32_MAX);
-    panel(*this, OUTSIDE_ALL_ZONES);
+    for (const char* command : {OUTSIDE_ALL_ZONES, "knob 60", "bt away Headset"})
+        panel(*this, command);
     application.reset();
-    if (bearer) bearer->withdraw();
-    bearer.reset();
     // What the others did last takes a while to get here.
     for (const uint32_t leftMs : {65'000, 40'000, 15'000}) {
         waitUntil(ms - leftMs);
@@ -525,11 +524,13 @@ void FleetUser::calmDownUntil(uint32_t ms) {
             if (site <= AT_MPT_SITE) typeAtSite(*this, site, "answer accept");
         }
         if (radioSvc_IsStunnedOrKilled()) setDisabled(*this, false);
+        if (bearer) bearer->withdraw();
         inspector.del(EMERGENCY);
         inspector.hangUp();
         if (!isTrunked()) command(*this, "f50");  // the speaker may sound again
         goHome(*this);
     }
+    bearer.reset();
     waitUntil(ms);
 }
 
