@@ -49,7 +49,8 @@ constinit struct {
         EmergencyRequestCode wanted;
         SoftTimer* held;
         bool isPressed;
-        bool wasRunning;  // when it was pressed
+        uint32_t heldButtons;  // these two: when it was pressed
+        bool wasRunning;
     } emergency;
     Presence presence[2];
     bool goesOffLater;  // these two: only the emergency keeps it on, or in its mode
@@ -151,10 +152,15 @@ bool chooseEmergencyRequest(uint16_t lineKind, bool alsoCancels) {
     return true;
 }
 
+// Of several buttons the first one counts, for as long as so many are held.
 void onEmergency(const InputFunctionEvent& event) {
     auto& line = self.emergency;
+    const uint32_t heldButtons = ioFn_CountActive(INPUT_FN_EMERGENCY);
+    const bool isStillHeld = heldButtons != 0 && heldButtons >= line.heldButtons;
+    if (line.isPressed && (event.active || isStillHeld)) return;
     line.isPressed =
         event.active && chooseEmergencyRequest(event.parameters[0], event.parameters[1] != 0);
+    line.heldButtons = heldButtons;
     line.wasRunning = isInEmergency();
     osTimer_Stop(line.held);
     if (line.isPressed) osTimer_Start(line.held, EMERGENCY_HELD_MS);
@@ -393,9 +399,9 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
     }
     const FunctionRow& row =
         *std::prev(std::ranges::upper_bound(functions, event.function, {}, &FunctionRow::first));
-    // Of two buttons or switches for the same, one has been let go. A selector reads all its lines.
-    const bool isStillHeld = !event.active && ioFn_IsFunctionActive(event.function);
-    if (isStillHeld && row.run != selLine_OnInput) return;
+    // Of two switches for the same, one has been let go. A selector reads all its lines.
+    const bool looksItself = row.run == selLine_OnInput || row.run == onEmergency;
+    if (!event.active && !looksItself && ioFn_CountActive(event.function) != 0) return;
     if (isClosed(row.closedBy)) {
         // A key that went down before the radio was disabled would stay down for ever.
         if (row.run == onTalk && !event.active) onTalk(event);

@@ -209,10 +209,10 @@ InputLine ioFn_FindLineByFunction(InputFunction function) {
     return {};
 }
 
-bool ioFn_IsFunctionActive(uint32_t function) {
-    return std::ranges::any_of(self.lines, [function](const Line& line) {
+uint32_t ioFn_CountActive(uint32_t function) {
+    return static_cast<uint32_t>(std::ranges::count_if(self.lines, [function](const Line& line) {
         return line.function == function && line.isToldActive;
-    });
+    }));
 }
 
 bool ioFn_IsInputActive(uint32_t id) {

@@ -17,8 +17,7 @@ struct InputLine {
 };
 InputLine ioFn_FindLineByFunction(InputFunction function);  // the first one
 bool ioFn_IsInputActive(uint32_t id);                       // false also of what is no input
-// Whether a line has told this function, of which there may be several, that it is active.
-bool ioFn_IsFunctionActive(uint32_t function);
+uint32_t ioFn_CountActive(uint32_t function);               // lines that have told it that they are
 
 // How often each line has changed. The hook runs with every change.
 void ioFn_NoteChange(uint32_t id);
