@@ -804,7 +804,7 @@ TEST(DmrCalls, AnEmergencyCallRingsAlsoWhoWasSendingAText) {
         simDmr_Talk(3600, 8000);
     };
     const auto sends = [] {
-        sim_RunUntil(3050);
+        sim_RunUntil(2500);
         simDmr_SendText(SIM_DMR_DIRECT, 2009, "to nobody");
         sim_RunUntil(4000);
         EXPECT_EQ(simPanel_Text(), "Emergency call / Base / End  Answer");
@@ -815,6 +815,25 @@ TEST(DmrCalls, AnEmergencyCallRingsAlsoWhoWasSendingAText) {
     const auto confirms = [] { sim_RunUntil(7000); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends), simDmr_Radio(SIM_DMR_DIRECT, calls),
                simDmr_Radio(SIM_DMR_DIRECT, confirms)});
+}
+
+TEST(DmrCalls, WhatIsAskedForAmidOwnSpeechOrACheckFollowsIt) {
+    const auto asks = [] {
+        SimController port;
+        buttons_Talk(true);
+        sim_RunFor(300);
+        port.send("d922002");
+        sim_RunFor(1000);
+        buttons_Talk(false);
+        sim_RunFor(6000);
+        port.send("d922002");
+        sim_RunFor(300);
+        port.send("d912002");
+        sim_RunFor(3000);
+        EXPECT_EQ(simDmr_Count(port.heard(), "p1C1"), 3u);
+    };
+    const auto answers = [] { sim_RunFor(12'000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, answers)});
 }
 
 // The answer to it may never come.

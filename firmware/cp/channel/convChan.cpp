@@ -48,6 +48,7 @@ constinit struct {
     RadioChannel channel = RADIO_CHANNEL_NONE;
     uint16_t profile;
     uint32_t txFrequency;  // its own, without talk-around
+    bool isEntered;
 
     ConvChannel cache[MOST_CACHED];  // as the personality has them
     size_t cached;
@@ -213,11 +214,13 @@ void tellEntered() {
 }
 
 void entered(ContextRecord* record) {
+    self.isEntered = true;
     tellEntered();
     if (record->contextKind == CONTEXT_DMR) chanMode_DigitalOps()->entered();
 }
 
 bool release(ContextRecord* record, void (*)()) {
+    self.isEntered = false;
     qualMon_Stop();
     convSig_SetRecord(false, PROFILE_NONE);
     gate_StopNow();
@@ -260,6 +263,16 @@ void tellAccepted(RadioChannel channel) {
 void onSelect(const ChannelSelect& message) {
     if (message.endPowerHold) txPower_ClearHold();
     convChan_Select(message.channel, message.talkAround);
+}
+
+// Whoever talks on a DMR channel that is entered anew is heard again only half a second later.
+void use(const ChannelSelect& select) {
+    const bool isThere = self.isEntered && ctxSw_IsActive() && self.channel == select.channel &&
+                         self.request.talkAround == (select.talkAround != 0);
+    const bool othersTalk = convChan_CurrentKind() == SIGNALLING_MODE_DMR && !ctxKind_IsBusy() &&
+                            chanMode_DigitalOps()->isLinked();
+    if (!isThere || !othersTalk) return onSelect(select);
+    tellEntered();
 }
 void onDeselect() { convChan_Select(RADIO_CHANNEL_NONE, false); }
 
@@ -316,6 +329,8 @@ SignallingMode convChan_CurrentKind() {
     return self.channel == RADIO_CHANNEL_NONE ? SIGNALLING_MODE_NONE
                                               : convSig_ReadMode(self.profile);
 }
+
+void convChan_PostUse(const ChannelSelect& select) { osMsg_Call<use>(TASK_ID_CP, select); }
 
 void convChan_PostTalkAround(bool off, void (*done)(bool refused)) {
     osMsg_Call<setTalkAround>(TASK_ID_CP, off, done);

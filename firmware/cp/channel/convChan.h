@@ -1,10 +1,13 @@
 // Conventional channels: the change from one to another, and the one in use. In the CP task.
 #pragma once
 #include "cp/channel/signallingMode.h"
+#include "cp/task/cpMessages.h"
 #include "storage/config/channelNumbers.h"
 
 void convChan_Init();
 void convChan_Select(RadioChannel channel, bool talkAround);  // none: leaves the present one
+
+void convChan_PostUse(const ChannelSelect& select);  // any task; leaves it as it is, if possible
 
 RadioChannel convChan_CurrentFreqRecord();
 SignallingMode convChan_CurrentKind();

@@ -68,7 +68,10 @@ void onAlarmEnded(DmrOutcome outcome) {
     dmrConv_ServiceFinished(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_NO_OBJECTION);
 }
 
-void tellAck(TimeoutHolder*) { dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack); }
+// To a radio that no longer calls for help it would look like a call.
+void tellAck(TimeoutHolder*) {
+    if (dmrConv_IsEmergency()) dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
+}
 
 // --- Another's
 
@@ -98,7 +101,6 @@ bool dmrConv_StartEmergencyAlarm() { return dmrExchange_Start(self.exchange); }
 
 void dmrConv_AlarmStop() {
     loseTurn();
-    baseLib_TimeoutCancel(&self.ackNotice);
     dmrExchange_End(self.exchange, DMR_CANCELLED);
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/channel/convChan.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/scanRouting.h"
 #include "cp/task/cpMessages.h"
@@ -170,13 +171,17 @@ void postpone(uint8_t slot) {
 // Unless it is a scan.
 ChannelEntry channelOf(const ChannelActivity& activity) { return ChannelEntry{activity.target}; }
 
+// The user's choice enters the channel in any case: its settings may be new.
 void selectChannel(const ChannelActivity& activity, ChannelEntry entry) {
     self.entered = ACT_NO_TARGET;
-    osMsg_Send(TASK_ID_CP, ChannelSelect{
-                               .channel = dbGet_ChannelOfEntry(entry),
-                               .endPowerHold = activity.requester.host == 0,
-                               .talkAround = activity.talkAround,
-                           });
+    const ChannelSelect select{
+        .channel = dbGet_ChannelOfEntry(entry),
+        .endPowerHold = activity.requester.host == 0,
+        .talkAround = activity.talkAround,
+    };
+    const bool isChosen = activity.foreground && !activity.hasLeft;
+    if (!isChosen) return convChan_PostUse(select);
+    osMsg_Send(TASK_ID_CP, select);
 }
 
 void leaveChannel() {
@@ -198,7 +203,6 @@ void activity_AbortCurrent(uint32_t reason);
 
 void startScanning(const ChannelActivity& activity) {
     self.followsScan = false;
-    self.entered = ACT_NO_TARGET;
     if (activity.scans) return osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_RESUME);
     if (!persScan_IsListHeld(activity.target)) {
         return startScan(activity.target, activity.alternative);
@@ -207,22 +211,11 @@ void startScanning(const ChannelActivity& activity) {
     activity_OnStartConfirmed();
 }
 
-bool isThere(const ChannelActivity& activity) {
-    return activity.target != ACT_NO_TARGET && activity.target == self.entered;
-}
-
-// A DMR channel that is entered anew has lost the call that goes on there. Only the user's choice
-// enters it in any case, with settings that may be new.
-bool staysThere(const ChannelActivity& activity) {
-    const bool isChosen = activity.foreground && !activity.hasLeft;
-    return !isChosen && isThere(activity) && dbGet_IsDmrChannel(channelOf(activity));
-}
-
 void startFollowing(const ChannelActivity& activity) {
     const uint16_t target = activity.target;
+    const bool isThere = target != ACT_NO_TARGET && target == self.entered;
     const bool knowsChannel = self.followsScan && persScan_CurrentChannel() != ACT_NO_TARGET;
-    if (isThere(activity) || (target == ACT_NO_TARGET && knowsChannel))
-        return activity_OnStartConfirmed();
+    if (isThere || (target == ACT_NO_TARGET && knowsChannel)) return activity_OnStartConfirmed();
     if (target != ACT_NO_TARGET)
         return selectChannel(activity, channelOf(activity));  // it had to wait
     if (!persScan_IsActive()) return activity_AbortCurrent(ACT_FAILED_NO_SCAN);
@@ -242,7 +235,6 @@ void activity_Start(uint8_t slot) {
         case ACT_KIND_SCAN:
             return startScanning(activity);
         case ACT_KIND_CHANNEL:
-            if (staysThere(activity)) return activity_OnStartConfirmed();
             if (activity.target != ACT_NO_TARGET)
                 return selectChannel(activity, channelOf(activity));
             leaveChannel();
