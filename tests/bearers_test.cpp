@@ -463,6 +463,28 @@ TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
     }
 }
 
+TEST(Bearers, OneThatComesBackWaitsForTheEndOfACallAtASite) {
+    const SimSite site("dmr");
+    const auto user = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        SimBearer bearer;
+        bearer.join();
+        bearer.choose();
+        bearer.withdraw();
+        ASSERT_TRUE(radio.awaitService());
+        site.type("call 2001");
+        EXPECT_NE(radio.await("a4"), "");
+        radio.send("B202");
+        EXPECT_NE(radio.await("c5"), "");
+        bearer.join();
+        bearer.printed();
+        EXPECT_FALSE(bearer.await("taken")) << "he is in a call";
+        radio.send("86");
+        EXPECT_TRUE(bearer.await("taken"));
+    };
+    sim_TrunkedFleet(SIM_DMR, {user});
+}
+
 TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

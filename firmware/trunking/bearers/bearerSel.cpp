@@ -1,5 +1,4 @@
 #include "trunking/bearers/bearerSel.h"
-#include "trunking/calls/callRecord.h"
 
 #include <algorithm>
 #include <utility>
@@ -10,6 +9,8 @@
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/beacon.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/calls/callRecord.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/reports/bearerSignal.h"
 #include "trunking/reports/trunkedEmergency.h"
@@ -398,7 +399,10 @@ void onResumeResult(SwitchResult result, BearerChoice choice, Requester requeste
     sendNotice(result, choice, requester);
 }
 
+// Whoever has found somebody on another network meanwhile isn't cut off.
 void resume(uint32_t bearer) {
+    if (callMgr_HasCall() && !bearerSel_IsActive(bearer) && !sigRec_HasNoService())
+        return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     bearerSel_Request({bearer, BEARER_BY_RESUMING}, {pers_OwnRequester(), onResumeResult});
 }
 
