@@ -8,6 +8,7 @@
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
+#include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -461,6 +462,20 @@ TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
         };
         sim_TrunkedFleet(network[0] == 'd' ? SIM_DMR : SIM_MPT, {user});
     }
+}
+
+TEST(Bearers, TheTalkKeyCallsWhileTheDisplayNamesTheNewOne) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        scene.bearer.withdraw();
+        sim_RunFor(3000);
+        scene.bearer.join();
+        ASSERT_TRUE(simPanel_WaitFor("Network: example")) << simPanel_Text();
+        panel_Do("key talk down");
+        EXPECT_TRUE(scene.bearer.await("talk")) << simPanel_Text();
+        panel_Do("key talk up");
+        sim_RunFor(1000);
+    });
 }
 
 TEST(Bearers, OneThatComesBackWaitsForTheEndOfACallAtASite) {
