@@ -112,8 +112,8 @@ TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
     const SimEnd end = sim_Boot(~0u, [] {
         goOffSlowly();
         panel_Do("ignition on");
-        sim_RunFor(1000);
-        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(500);
+        panel_Do("key emergency down");
         sim_RunFor(100'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);

@@ -525,8 +525,7 @@ TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {
     const auto callsForHelp = [](UpdateServer& server) {
         if (shared->operations++ == 0)
             return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
-        if (!sysman_IsNormalOperation())
-            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        if (!sysman_IsNormalOperation()) panel_Do("key emergency down");
         sim_RunFor(30'000);
         return simPanel_Text();
     };

@@ -268,6 +268,13 @@ void onTalkRequest(const TalkRequest& request) {
 
 // --- All other keys
 
+// While the radio starts, is updated or goes down no screen takes keys. PERS keeps a call for help
+// until it can be made.
+bool isBetweenServices() {
+    const MmiState state = mmi_GetState();
+    return state == MMI_WELCOME || state == MMI_FAULT || state == MMI_SWITCHING_OFF;
+}
+
 void onHeld(uintptr_t index) {
     const PwEventScope scope;
     Hold& hold = self.holds[index];
@@ -275,6 +282,8 @@ void onHeld(uintptr_t index) {
     const KeyRow& row = *std::exchange(hold.row, nullptr);
     self.held |= 1u << row.key;
     act(row, UI_KEY_HELD);
+    if (row.key == UI_KEY_EMERGENCY && isBetweenServices())
+        pers_Post(EmergencyRequest{.code = EMERGENCY_START});
 }
 void postHeld(const uintptr_t* index) { osMsg_Call<onHeld>(TASK_ID_UIMMI_ENGINE, *index); }
 
