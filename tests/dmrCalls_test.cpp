@@ -148,6 +148,27 @@ TEST(DmrCalls, PttCallsTheGroupThatIsChosenInAHangTime) {
     }
 }
 
+TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
+    const auto called = [](uint32_t endsMs) {
+        return [endsMs] {
+            sim_RunUntil(endsMs);
+            simPanel_Press("left");
+            simDmr_Talk(5500, 7000);
+        };
+    };
+    const auto caller = [] {
+        sim_RunUntil(2500);
+        SimController().ask("d72001");
+        simDmr_Talk(3000, 4500);
+    };
+    const auto member = [] { EXPECT_TRUE(simDmr_HearsAt(6500)); };
+    for (const uint32_t endsMs : {3800, 5000}) {  // amid the caller's speech, and behind it
+        SCOPED_TRACE(endsMs);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, called(endsMs)),
+                   simDmr_Radio(SIM_DMR_DIRECT, caller), simDmr_Radio(SIM_DMR_DIRECT, member)});
+    }
+}
+
 TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
     const auto elsewhere = [](Personality& pages) {
         pages.set(emergency_ownChannel, 0, 0, 1);

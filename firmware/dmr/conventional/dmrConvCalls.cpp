@@ -47,7 +47,7 @@ constinit struct {
     bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
-    bool hasChosen;                     // another party than that of the call that has ended
+    bool hasChosen;                     // another party than that of the call, or none
     std::optional<uint64_t> hangEndMs;  // empty: the timer doesn't run
     TimeoutHolder hang{.callback = onHangOver};
     std::optional<Saved> saved;
@@ -349,7 +349,9 @@ void dmrConv_OnOwnCallFailed(bool tellsClient) {
 }
 
 void dmrConv_HangStep(bool force) {
-    if (self.state == NO_CALL || !dmrConv_IsRunning() || !(force || dmrConv_IsDirect())) return;
+    if (self.state == NO_CALL || !dmrConv_IsRunning()) return;
+    if (dmrConv_HasCall() && self.hasChosen) return dmrConv_EndCall(false);
+    if (!force && !dmrConv_IsDirect()) return;
     const bool lingers = dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
     if (self.call.destination == DMR_ALL_CALL || !lingers) return dmrConv_EndCall(false);
     setState(dmrConv_HasCall() ? OUR_HANG : OTHERS_HANG);
@@ -374,9 +376,10 @@ void dmrConv_OnCallSignalGone() {
 }
 
 void dmrConv_EndCall(bool notify) {
-    // The call of others has nothing to do with the unit that the user has chosen meanwhile.
+    // The call of others, or one that he has left, has nothing to do with the unit that the user
+    // has chosen meanwhile.
     const bool isOthers = self.state == OTHERS || self.state == OTHERS_HANG;
-    if (isOthers && isUnitChosen() && !notify) return setState(NO_CALL);
+    if ((isOthers || self.hasChosen) && isUnitChosen() && !notify) return setState(NO_CALL);
     if (self.state == OURS) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
     const bool ends = self.state != NO_CALL && !dmrConv_VoiceActive();
     if (ends) {
@@ -417,6 +420,15 @@ void dmrConv_PostSelectPartner(uint32_t unit, bool held) {
     osMsg_Call<dmrConv_SelectPartner>(TASK_ID_CP, unit, held);
 }
 void dmrConv_PostEndCall() { osMsg_Call<dmrConv_Resume>(TASK_ID_CP); }
+// Else PTT would go on answering the call, though the display names the channel's group. Whoever
+// needs help is answered all the same.
+void dmrConv_PostLeaveCall() {
+    osMsg_PostCall(TASK_ID_CP, [] {
+        if (!dmrConv_IsRunning() || self.call.priority == DMR_PRIORITY_EMERGENCY) return;
+        self.hasChosen = true;
+        if (self.state == OUR_HANG) dmrConv_EndCall(false);
+    });
+}
 void dmrConv_PostConfirmCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
         if (!dmrConv_IsRunning() || !dmrConv_HasCall()) tellState({.ended = true});

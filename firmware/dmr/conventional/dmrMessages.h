@@ -75,6 +75,7 @@ void dmrConv_SetTxDestination(RadioChannel channel, uint32_t number);
 // tone.
 void dmrConv_PostSelectPartner(uint32_t unit, bool held);
 void dmrConv_PostEndCall();
+void dmrConv_PostLeaveCall();    // the user has hung up, perhaps while the other one talks
 void dmrConv_PostConfirmCall();  // callState tells once more if there is none
 
 // PTT doesn't ask the called unit first.

@@ -5,6 +5,7 @@
 #include "cp/channel/presentChannel.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/task/stunKill.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/callers.h"
@@ -250,6 +251,7 @@ void callReq_OnCallControl(const CallControl& request) {
             }
             sendJob_HangUp();
             callSess_StopAll();
+            dmrConv_PostLeaveCall();
             return;
         case CALL_CONTROL_CANCEL:
             if (auxTx_IsBusy()) pers_RunRequestCallback(0, 1);
