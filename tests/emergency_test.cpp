@@ -455,6 +455,26 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
     });
 }
 
+TEST(Emergency, GoesOnCallingWhenTheRadioRefusesAnotherChannelOrAScan) {
+    const std::function<void()> wishes[] = {
+        [] { choose(WITH_DCS); },
+        [] { scan(LIST_SCAN); },
+        [] { simPanel_Press("f2"); },
+        [] { pers_PostFor(REQUESTER_UI, ScanRequest{.operation = SCAN_REQUEST_END}); },
+    };
+    for (const auto& wish : wishes) {
+        SCOPED_TRACE(&wish - wishes);
+        onRadio(nullptr, [&] {
+            tuneTo(SELECTIVE);
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(500);
+            wish();
+            sim_RunFor(600);
+            EXPECT_EQ(scene_Transmits(), "Selective");
+        });
+    }
+}
+
 TEST(Emergency, DoesNotWaitForData) {
     const struct {
         const char* command;

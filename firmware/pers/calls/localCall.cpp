@@ -6,6 +6,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/txTurns.h"
+#include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/callMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
@@ -139,6 +140,7 @@ IndicationAnswer filter(Indication indication, void* data) {
 ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     CallService& service = serviceOf(data);
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
+    if (emergencyChannel_Refuses(newcomer)) return ARBITRATE_REJECT;
     const ArbitrateAnswer answer = service.sessionOver ? ARBITRATE_YIELD : ARBITRATE_WAIT;
     const bool moreKeys = newcomer == SERVICE_CALL_LIVE && pers_CurrentServiceKind() == newcomer;
     if (!moreKeys && &service == self.service) abort();

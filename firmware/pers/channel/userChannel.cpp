@@ -11,6 +11,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
+#include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
@@ -333,7 +334,7 @@ constexpr ActivityOps userChan_ops = {
 };
 
 void pers_StartUserChannelService(const UserChannelRequest& request) {
-    pers_EndForOtherChannel();
+    if (!emergencyChannel_Refuses(SERVICE_USER_CHANNEL)) pers_EndForOtherChannel();
     auto* job = osHeap_New<Job>();
     *job = {request};
     pers_StartService(ACT_NO_TARGET, SERVICE_USER_CHANNEL, request.requester, job, handlers);

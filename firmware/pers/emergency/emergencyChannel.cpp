@@ -109,6 +109,10 @@ IndicationAnswer emergencyChannel_OnStartResult(Indication indication, void*) {
     return INDICATION_IGNORED;
 }
 
+bool movesFor(ServiceKind newcomer) {
+    return newcomer == SERVICE_USER_CHANNEL && emergency_IsPriorityHold();
+}
+
 ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*) {
     if (newcomer == SERVICE_POSITION_EMERGENCY || newcomer == SERVICE_POSITION_EMERGENCY_REPEATED) {
         postCondition(true);
@@ -116,7 +120,7 @@ ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*
     }
     if (newcomer == SERVICE_POSITION_WITH_SPEECH || newcomer == SERVICE_CALL_EMERGENCY)
         return ARBITRATE_NEST;
-    const bool moves = newcomer == SERVICE_USER_CHANNEL && emergency_IsPriorityHold();
+    const bool moves = movesFor(newcomer);
     if (!moves && newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_REJECT;
     pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
     if (moves && self.phase == PHASE_IDLE) await(PHASE_REFUSED, RETRY_MS);
@@ -290,6 +294,12 @@ void emergencyChannel_OnLost() {
     if (self.phase != PHASE_AWAITS_SERVICE) return;
     if (++self.refusals < GUARD_MS / RETRY_MS) return await(PHASE_REFUSED, RETRY_MS);
     emergencyChannel_OnEnded(EMERGENCY_NOTICE_REFUSED);
+}
+
+bool emergencyChannel_Refuses(ServiceKind newcomer) {
+    const bool isChoice = newcomer == SERVICE_USER_CHANNEL || newcomer == SERVICE_SCAN ||
+                          newcomer == SERVICE_SCAN_END;
+    return isChoice && !movesFor(newcomer) && pers_CurrentServiceKind() == SERVICE_CALL_EMERGENCY;
 }
 
 void emergencyChannel_GiveBack() {

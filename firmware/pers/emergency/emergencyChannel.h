@@ -2,6 +2,7 @@
 // as a service. And the teardown (emergencyTeardown_), which brings channel, calls and cycles to
 // rest before an emergency and after it. In the task PERS.
 #pragma once
+#include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
 #include "storage/config/channelNumbers.h"
 
@@ -15,6 +16,8 @@ void emergencyChannel_RetryFromHold();  // the scan has ended
 void emergencyChannel_OnGranted(const EmergencyGranted& granted);
 void emergencyChannel_OnLost();
 void emergencyChannel_GiveBack();
+// Another channel or a scan, which so mustn't break off the call for help either.
+bool emergencyChannel_Refuses(ServiceKind newcomer);
 
 enum TeardownEvent : uint8_t {
     TEARDOWN_BEGIN,
