@@ -494,8 +494,16 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
 TEST(TrunkedKeypad, TheTalkKeyCallsWhateverIsAnnounced) {
     atBothSites([](const Site& site) {
         site.meets({[&](TrunkedRadio&) {
-            for (const auto& [does, shown] :
-                 {std::pair{"knob 40", "Volume"}, {"key f3", "Low power on"}}) {
+            panel_Do("bt near Headset");
+            user_Chooses("Bluetooth/Search");
+            EXPECT_SHOWN("Cancel  Connect");
+            user_Presses("right");
+            EXPECT_SHOWN("Connected to");
+            user_Presses("left left left");
+            user_Waits(5000);
+            for (const auto& [does, shown] : {std::pair{"knob 40", "Volume"},
+                                              {"key f3", "Low power on"},
+                                              {"bt away Headset", "Headset lost"}}) {
                 panel_Do(does);
                 EXPECT_SHOWN(shown, 1000);
                 user_Does("key talk down");
