@@ -365,11 +365,12 @@ void changeSurroundings(FleetUser& user) {
     keep(user, change.command, between(user, 500, 40'000), change.undo);
 }
 
+// A radio that couldn't register for long tries again only after a minute.
 void changeManners(FleetUser& user) {
     const auto site = static_cast<FleetPlace>(user.chance() % AT_REPEATER);
-    typeAtSite(
-        user, site,
-        "answer " + oneOf(user, {"accept", "accept", "accept", "refuse", "queue", "ignore"}));
+    typeAtSite(user, site, "answer " + oneOf(user, {"refuse", "queue", "ignore"}));
+    wait(user, between(user, 200, 8000));
+    typeAtSite(user, site, "answer accept");
 }
 
 // On a channel by another radio's command, at a site by its dispatcher.
