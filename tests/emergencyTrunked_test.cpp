@@ -209,7 +209,7 @@ TEST(TrunkedEmergencies, StayOnTheDisplayIfATextCantBeSentMeanwhile) {
 }
 
 // He was told "Not during a call" whenever he talked, and had another group afterwards.
-TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstTheSelector) {
+TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstSelectorAndKeys) {
     for (const Sites& at : sites) {
         const SimSite site(at.site);
         const auto part = [](TrunkedRadio& radio) {
@@ -218,6 +218,7 @@ TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstTheSelector) {
             app.put(INTENT);
             radio.listen(3000);
             panel_Do("selector 3");
+            simPanel_Press("star hash");  // they end any other call
             radio.listen(1000);
             panel_Do("key talk down");
             radio.listen(1000);
