@@ -522,15 +522,21 @@ TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
 
 TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
-    const auto callsForHelp = [](UpdateServer& server) {
-        if (shared->operations++ == 0)
-            return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
-        if (!sysman_IsNormalOperation()) panel_Do("key emergency down");
-        sim_RunFor(30'000);
-        return simPanel_Text();
-    };
-    EXPECT_TRUE(serve(callsForHelp).starts_with("Emergency"));
-    EXPECT_EQ(serve(inService), NEW_SETTINGS);
+    const Chips sent;
+    for (const char* button : {"key emergency down", "line 33 1"}) {
+        SCOPED_TRACE(button);
+        sent.putBack();
+        *shared = {};
+        const auto callsForHelp = [button](UpdateServer& server) {
+            if (shared->operations++ == 0)
+                return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+            if (!sysman_IsNormalOperation()) panel_Do(button);
+            sim_RunFor(30'000);
+            return simPanel_Text();
+        };
+        EXPECT_TRUE(serve(callsForHelp).starts_with("Emergency"));
+        EXPECT_EQ(serve(inService), NEW_SETTINGS);
+    }
 }
 
 TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {

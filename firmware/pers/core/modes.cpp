@@ -33,6 +33,7 @@
 #include "pers/emergency/emergency.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/lines/lineService.h"
 #include "pers/lines/selectionLines.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dmrInbox.h"
@@ -219,6 +220,7 @@ void enterMode(PersMode mode) {
 void enterMinimalMode() {
     enterMode(PERS_MODE_MINIMAL);
     otap_CheckOperationAtStart();
+    if (self.status == START_FOR_UPDATE) ioFn_StartEmergencyInput();
     if (self.status != START_FOR_UPDATE && self.status != START_BY_MARK_11) {
         sysman_EnterMinimalMode();
     }

@@ -221,8 +221,14 @@ void onTrunked(const TaskMessageBody& body) {
     onCommon(body);
 }
 
+// An update leaves one line on, the emergency button's.
+void onMinimal(const TaskMessageBody& body) {
+    if (blockOf(body.id) == BLOCK_TIMERS) ioFn_OnPersMessage(body);
+    onCommon(body);
+}
+
 constexpr TaskMessageHandler states[] = {
-    onStarting, onConventional, onTrunked, onCommon, onCommon, onCommon,
+    onStarting, onConventional, onTrunked, onCommon, onMinimal, onCommon,
 };
 
 // --- Test replies, accessory, positions

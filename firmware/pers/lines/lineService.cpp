@@ -215,6 +215,14 @@ uint32_t ioFn_CountActive(uint32_t function) {
     }));
 }
 
+void ioFn_StartEmergencyInput() {
+    const uint32_t id = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY).id;
+    if (id == 0 || !isBoardInput(id)) return;
+    const uint32_t line = ioLine_FromSystemLineId(id);
+    if (ioLine_SetCallback(line, postChange) != IO_LINE_OK) sysErr_FatalStop(id);
+    onChange(id, ioLine_IsActive(line));
+}
+
 bool ioFn_IsInputActive(uint32_t id) {
     if (!isId(id)) return false;
     return isBoardInput(id) ? ioLine_IsActive(ioLine_FromSystemLineId(id)) : lineOf(id).isActive;
