@@ -891,6 +891,16 @@ TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
     }
 }
 
+TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
+    const auto asks = [] {
+        SimController().ask("d922009", 1500);
+        buttons_Talk(true);
+        sim_RunFor(2000);
+    };
+    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4500)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+}
+
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
     for (const uint32_t lateMs : {100, 1500}) {

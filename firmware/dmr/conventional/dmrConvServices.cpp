@@ -46,6 +46,7 @@ constinit struct {
     const Service* service;
     uint32_t target;
     uint8_t value;
+    bool speechWaits;
 
     DmrAlertMode alertMode;
     std::optional<DmrEvent> monitor;  // begins when its acknowledgement is out
@@ -72,6 +73,7 @@ DmrBlock blockOfRequest() {
 }
 
 bool sendRequest() {
+    if (self.speechWaits) return false;
     const bool force = self.service->type == DMR_SERVICE_REMOTE_MONITOR;
     return dmrConv_Ask(blockOfRequest(), self.target, force, self.exchange);
 }
@@ -79,6 +81,14 @@ bool sendRequest() {
 void onRequestEnded(DmrOutcome outcome) {
     dmrConv_TellResult({outcome, self.target});
     dmrConv_ServiceFinished();
+}
+
+// Whoever is there has answered by then.
+void giveWayToSpeech() {
+    constexpr uint32_t ANSWER_MS = 250;
+    self.speechWaits = self.exchange.active;
+    if (self.speechWaits && self.exchange.awaitsAnswer)
+        baseLib_TimeoutArm(&self.exchange, ANSWER_MS);
 }
 
 bool awaits(uint8_t opcode, uint32_t source) {
@@ -133,6 +143,7 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     self.service = std::ranges::find(services, type, &Service::type);
     self.target = target;
     self.value = value != 0 ? value : 1;
+    self.speechWaits = false;
     return self.service != std::end(services) && dmrExchange_Start(self.exchange);
 }
 bool dmrConv_RequestRuns() { return self.exchange.active; }
@@ -195,6 +206,7 @@ void dmrConv_TellResult(const DmrResult& result) {
     if (const auto tell = dmrConv_Client().result) tell(result);
 }
 
+void dmrConv_PostGiveWayToSpeech() { osMsg_PostCall(TASK_ID_CP, giveWayToSpeech); }
 void dmrConv_SetCallAlertMode(uint32_t, DmrAlertMode mode) {
     osMsg_Call<setAlertMode>(TASK_ID_CP, mode);
 }

@@ -91,6 +91,7 @@ void dmrConv_SetCallAlertMode(uint32_t caller, DmrAlertMode mode);
 
 // The user holds PTT behind his alarm, which then goes out only once.
 void dmrConv_PostSpeechWaits();
+void dmrConv_PostGiveWayToSpeech();  // a check or the like isn't sent once more
 
 void dmrConv_EnableStatusReceive();
 void dmrConv_DisableStatusReceive();

@@ -274,11 +274,17 @@ void sigCall_OnTypeRejected(Requester requester, void*) {
     pers_PostRequest1c1d(requester, CallFlag{.on = false});
 }
 
+ArbitrateAnswer sigCall_TypeArbitrate(bool, ServiceKind newcomer, void*) {
+    if (newcomer == SERVICE_TALK_KEY) dmrConv_PostGiveWayToSpeech();
+    return ARBITRATE_WAIT;
+}
+
 constexpr ServiceHandlers typeService = {
     .start = sigCall_OnTypeStart,
     .end = [](Requester requester, void* data,
               uint32_t) { sigCall_OnTypeRejected(requester, data); },
     .filter = sigCall_TypeFilter,
+    .arbitrate = sigCall_TypeArbitrate,
     .rejected = sigCall_OnTypeRejected,
 };
 
