@@ -11,6 +11,7 @@
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
@@ -364,6 +365,39 @@ TEST(TrunkedEmergencies, AreOverWhateverTheirUserDoesNext) {
             };
             sim_TrunkedFleet(at.system, {first, second});
         }
+    }
+}
+
+// His disconnect is lost where the other one begins to talk at the same moment.
+TEST(TrunkedEmergencies, AreOverIfTheyEndBetweenTwoTurns) {
+    const auto change = [](Personality& pages) {  // the second one waits for his turn
+        pages.set(trunkEmergency_listenSeconds, SIM_DMR, 0, 5);
+    };
+    for (const uint32_t pauseMs : {220, 260, 300}) {
+        SCOPED_TRACE(pauseMs);
+        const SimSite site("dmr");
+        const auto first = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(8000);
+            app.put(INTENT);
+            sim_RunUntil(12'000);
+            while (callMgr_HoldFlag()) sim_RunFor(10);
+            sim_RunFor(pauseMs);
+            app.del(INTENT);
+            sim_RunUntil(31'000);
+            EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+        };
+        const auto second = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(12'000);
+            app.put(INTENT);
+            sim_RunUntil(25'600);
+            app.del(INTENT);
+            sim_RunUntil(31'000);
+        };
+        sim_TrunkedFleet(SIM_DMR, {second, first}, change);
     }
 }
 

@@ -326,7 +326,8 @@ constexpr struct {
 
 bool isOwnHelpOver(const DmrGrant& grant) {
     if (!grant.emergency || grant.target != self.helpedGroup || self.helpedGroup == 0) return false;
-    return std::exchange(self.siteMissedEnd, false) || grant.source == dmrCall_OwnUnit();
+    const bool mayMeanOldCall = std::exchange(self.siteMissedEnd, false) && grant.lateEntry;
+    return mayMeanOldCall || grant.source == dmrCall_OwnUnit();
 }
 
 void withdrawHelp() {

@@ -433,8 +433,8 @@ void enterLeft() {
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
     if (call.end.leftByUser && !stops && dmrTch_IsOwnHelp()) {
-        const bool isSiteTold = call.end.plan != PLAN_INTERRUPT || call.end.site == SITE_ENDED_CALL;
-        dmrIdle_NoteOwnHelpOver(self.grant.target, isSiteTold);
+        // A disconnect is lost where somebody else begins to talk at the same moment.
+        dmrIdle_NoteOwnHelpOver(self.grant.target, call.end.site == SITE_ENDED_CALL);
     } else if (call.end.leftByUser && !stops) {
         dmrIdle_RememberGroupCall(self.grant);
     }
