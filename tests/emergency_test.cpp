@@ -568,6 +568,33 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
     }
 }
 
+TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
+    for (const auto& [channel, call] :
+         {std::pair{"g010005", "d012346-12345"}, {"g020001", "d72002"}}) {
+        const auto start = [&](SimController& port) {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask(channel, 1000);
+        };
+        const auto victim = [&] {
+            SimController port;
+            start(port);
+            port.ask("f20", 4000);
+            port.ask("f22", 100'000);
+            port.ask(call, 2000);
+            simDmr_Talk(109'500, 112'000);
+            sim_RunUntil(115'000);
+        };
+        const auto colleague = [&] {
+            SimController port;
+            start(port);
+            sim_RunUntil(260'000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / ")) << simPanel_Text();
+        };
+        sim_Fleet({{victim}, {colleague}});
+    }
+}
+
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
     const auto start = [](SimController& port) {
         sim_StartRadio();

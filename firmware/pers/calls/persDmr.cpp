@@ -92,7 +92,7 @@ void dmrCall_OnTalkerUpdate(DmrCallInfo call) {
     linkCall_FillName(&party);
     callSess_DropMissedCandidate();
     // Whoever speaks with a unit needn't call it back.
-    if (!call.group) recQueue_RemoveMatching(call.party, SERVICE_WORD_NONE, "", 0);
+    if (!call.group) recQueue_RemoveCallsOf(call.party, {});
     showParty(call, party);
 }
 

@@ -299,8 +299,7 @@ void rxCall_Close() {
     if (!self.userHasAsked) {  // whoever calls again and is answered needn't be called back
         session().isKept = false;
         const CountedText<35> caller = callPres_AddressText(call());
-        recQueue_RemoveMatching(call().caller.number, SERVICE_WORD_NONE, caller.text,
-                                caller.length);
+        recQueue_RemoveCallsOf(call().caller.number, {caller.text, caller.length});
     } else if (call().phase == SIGNALLING_SELCALL && call().isEmergency() &&
                callSess_ShouldLog(session())) {
         callSess_LogHistory(session(), true);  // it has opened by itself, perhaps to nobody

@@ -224,8 +224,10 @@ bool isFrom(const InboxEntry& entry, uint32_t number, std::string_view text) {
     return number != 0 ? entry.senderNumber == number : senderTextOf(entry) == text;
 }
 
+// An ordinary call is no twin of a call for help that nobody has seen, and doesn't take its place.
 int placeOfTwin(const InboxEntry& wanted, std::string_view text) {
     return placeOf([&](const InboxEntry& entry) {
+        if (entry.isUrgent && !wanted.isUrgent) return false;
         const bool hasSameSender =
             isTrunked() ? entry.prefix == wanted.prefix && entry.ident == wanted.ident
                         : entry.channelEntry == wanted.channelEntry && entry.zone == wanted.zone &&
@@ -242,9 +244,11 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
         tellLimits();
         return true;
     }
-    if (const int twin = placeOfTwin(entry, text); twin != NOWHERE) {
-        return recQueue_Remove(static_cast<uint8_t>(twin), tag);
+    bool replaces = false;
+    for (int twin; (twin = placeOfTwin(entry, text)) != NOWHERE; replaces = true) {
+        recQueue_Remove(static_cast<uint8_t>(twin), tag);
     }
+    if (replaces) return true;
     if (entry.isText()) {
         return !recQueue_IsTextPoolFull() && text.size() <= inboxStore_FreeTextBytes(self.store);
     }
@@ -290,6 +294,15 @@ void followChannel(ChannelEntry channel, ChannelEntry scanChannel) {
     if (!self.clearsItself) return;
     if (channel == 0 && scanChannel != self.lastChannel) recQueue_Clear(0);
     self.lastChannel = scanChannel;
+}
+
+template <class Test>
+void removeCalls(uint32_t number, std::string_view text, Test test) {
+    for (uint8_t i = block.count; i-- > 0;) {
+        const InboxEntry& entry = block.entries[i];
+        if (isCall(entry.kind()) && isFrom(entry, number, text) && test(entry))
+            recQueue_Remove(i, 0);
+    }
 }
 
 void setPermitted(uint32_t mask) { self.permitted = mask; }
@@ -369,7 +382,8 @@ InboxResult recQueue_Add(const InboxItem& item) {
 
 int recQueue_Find(uint16_t ident, uint16_t prefix) {
     if (!isStarted(ERROR_EARLY_FIND)) return NOWHERE;
-    return placeOfTwin({.prefix = prefix, .ident = ident, .storedKind = CALL_LOG_CALL + 1}, {});
+    return placeOfTwin(
+        {.prefix = prefix, .ident = ident, .storedKind = CALL_LOG_CALL + 1, .isUrgent = true}, {});
 }
 
 bool recQueue_Remove(uint8_t index, uint8_t tag) {
@@ -400,17 +414,13 @@ void recQueue_Clear(uint8_t tag) {
 void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* text,
                              size_t length) {
     if (serviceWord != SERVICE_WORD_NONE) return;
-    for (uint8_t i = block.count; i-- > 0;) {
-        const InboxEntry& entry = block.entries[i];
-        if (isCall(entry.kind()) && isFrom(entry, number, {text, length})) recQueue_Remove(i, 0);
-    }
+    removeCalls(number, {text, length}, [](const InboxEntry& call) { return !call.isUrgent; });
 }
-
 void recQueue_RemoveAlarmsOf(uint32_t number) {
-    for (uint8_t i = block.count; i-- > 0;) {
-        const InboxEntry& entry = block.entries[i];
-        if (entry.isUrgent && isFrom(entry, number, {})) recQueue_Remove(i, 0);
-    }
+    removeCalls(number, {}, [](const InboxEntry& call) { return call.isUrgent != 0; });
+}
+void recQueue_RemoveCallsOf(uint32_t number, std::string_view text) {
+    removeCalls(number, text, [](const InboxEntry&) { return true; });
 }
 
 void recQueue_OnDeleteRequest(const CallLogDelete& request) {

@@ -2,6 +2,8 @@
 // a power cut. Urgent ones stand first until the user has seen them, and a new one replaces its
 // older twin. In the task PERS.
 #pragma once
+#include <string_view>
+
 #include "pers/core/persNotices.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/channelMessages.h"
@@ -45,10 +47,12 @@ int recQueue_Find(uint16_t ident, uint16_t prefix);  // the place of a call from
 bool recQueue_Remove(uint8_t index, uint8_t tag);  // false: there is none
 void recQueue_RemoveCurrent(uint8_t tag);
 void recQueue_Clear(uint8_t tag);
-// A caller takes his calls back, if the service word says so. Without a number his text counts.
+// A caller's next call makes his earlier ones out of date, if its service word says so, but no call
+// for help that the user hasn't seen. Without a number his text counts.
 void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* text,
                              size_t length);
 void recQueue_RemoveAlarmsOf(uint32_t number);  // the user has cleared his call for help
+void recQueue_RemoveCallsOf(uint32_t number, std::string_view text);  // the user speaks with him
 
 void recQueue_OnDeleteRequest(const CallLogDelete& request);
 void recQueue_OnShowRequest(const CallLogQuery& request);

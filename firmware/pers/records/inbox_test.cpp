@@ -20,8 +20,9 @@ struct Item {
     bool isUrgent;
     std::string text;
 
-    bool isTwinOf(const Item& other) const {
-        return kind == other.kind && from == other.from && text == other.text;
+    bool isReplacedBy(const Item& other) const {
+        return (other.isUrgent || !isUrgent) && kind == other.kind && from == other.from &&
+               text == other.text;
     }
     bool operator==(const Item&) const = default;
 };
@@ -81,7 +82,7 @@ bool addToModel(Items& items, const Item& item) {
     const auto texts = std::ranges::count_if(items, isText);
     size_t free = 383;
     for (const Item& each : items) free -= each.text.size();
-    if (std::erase_if(items, [&](const Item& old) { return old.isTwinOf(item); }) == 0) {
+    if (std::erase_if(items, [&](const Item& old) { return old.isReplacedBy(item); }) == 0) {
         if (isText(item) && (texts == 8 || free < sizeof InboxItem::text)) return false;
         if (!isText(item) && std::ssize(items) - texts == 20) {
             const auto oldest = std::ranges::find_if(

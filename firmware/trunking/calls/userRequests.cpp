@@ -109,8 +109,8 @@ void trkUi_OnIncomingText(const TrunkTalkerNotice& notice) {
 void forgetMissedCall(TrunkAddressParts address, uint16_t displayFlags) {
     if (displayFlags & (TRUNK_CALL_OPTION | TRUNK_CALL_ALL) || displayFlags & TRUNK_CALL_GROUP)
         return;
-    const int place = recQueue_Find(address.ident, address.prefix);
-    if (place >= 0) recQueue_Remove(static_cast<uint8_t>(place), 0);
+    for (int place; (place = recQueue_Find(address.ident, address.prefix)) >= 0;)
+        recQueue_Remove(static_cast<uint8_t>(place), 0);
 }
 
 void trkUi_OnScanState21(const TrunkConnectedNotice& notice) {
