@@ -169,6 +169,26 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
     }
 }
 
+TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {
+    const SimSite repeater("repeater");
+    const auto chooses = [] {
+        sim_RunUntil(3500);
+        simPanel_Press("left");
+        SimController().ask("d72002");
+        simDmr_Talk(5600, 7000);
+    };
+    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(6700)); };
+    const auto talker = [] {
+        simDmr_Talk(2500, 4500);
+        EXPECT_FALSE(simDmr_HearsAt(6700));
+    };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        sim_Fleet({simDmr_Radio(channel, chooses), simDmr_Radio(channel, called),
+                   simDmr_Radio(channel, talker)});
+    }
+}
+
 TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
     const auto elsewhere = [](Personality& pages) {
         pages.set(emergency_ownChannel, 0, 0, 1);

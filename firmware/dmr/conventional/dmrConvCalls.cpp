@@ -55,6 +55,9 @@ constinit struct {
 
 uint32_t ownAddress() { return dmrConv_GetConfig().ownAddress; }
 bool isUnitChosen() { return self.own.destination != 0 && !self.own.group; }
+bool talkKeyAnswers() {
+    return dmrConv_HasCall() && !self.hasChosen && self.call.destination != DMR_ALL_CALL;
+}
 
 void setAudible(bool audible) {
     self.audible = audible;
@@ -133,6 +136,7 @@ bool followOurCall(const Heard& heard) {
     const bool isReply =
         !heard.group && heard.source == call.destination && heard.destination == call.source;
     if (!isSame && !isNewTalker && !isReply) return false;
+    if (!isSame && self.hasChosen) return false;  // the user has left it, and hears of it anew
     if (isNewTalker && heard.source != ownAddress()) self.call.source = heard.source;
     if (isNewTalker || (!heard.ended && self.talker != heard.source)) tellTalker(heard);
     setState(heard.ended ? OUR_HANG : OURS, heard.source);
@@ -306,8 +310,7 @@ bool dmrConv_IsWithGateway() {
 
 DmrTrackedCall dmrConv_ReplyDestination() {
     const DmrTrackedCall& call = self.call;
-    const bool replies = dmrConv_HasCall() && call.destination != DMR_ALL_CALL;
-    if (replies && !dmrConv_IsEmergency()) {
+    if (talkKeyAnswers() && !dmrConv_IsEmergency()) {
         const bool toCaller = !call.group && call.source != ownAddress();
         return {call.group, toCaller ? call.source : call.destination, ownAddress()};
     }
@@ -319,8 +322,10 @@ DmrTrackedCall dmrConv_ReplyDestination() {
 
 void dmrConv_SelectPartner(uint32_t unit, bool held) {
     if (!dmrConv_IsRunning()) return;
-    if (unit == 0) self.own = {};
-    if (unit == 0 || self.state == OURS) return;
+    if (unit == 0) {
+        self.own = {};
+        return;
+    }
     if (self.state == OUR_HANG) setState(NO_CALL);
     dmrConv_NoteOwnCall(unit, false);
     startHang(dmrConv_GetConfig().individualHangMs);
@@ -332,9 +337,10 @@ void dmrConv_OnIncomingSetup() { self.selectionHeld = false; }
 
 void dmrConv_OnOwnCallStarted() {
     dmrConv_StopHangTimer();
+    const bool answers = talkKeyAnswers();
     self.hasChosen = false;
     const DmrTrackedCall& call = self.call;
-    if (dmrConv_HasCall() && call.destination != DMR_ALL_CALL) {
+    if (answers) {
         const bool toDestination = call.group || call.source == ownAddress();
         tellCall(dmrConv_Client().talksInCall, toDestination ? call.destination : call.source);
     } else if (self.own.destination != 0) {
