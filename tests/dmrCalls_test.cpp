@@ -921,6 +921,25 @@ TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
 }
 
+TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {
+    const auto waits = [] {
+        sim_RunUntil(2500);
+        simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+        sim_RunUntil(9000);
+    };
+    for (const char* request : {"d922002", "d912002"}) {
+        SCOPED_TRACE(request);
+        const auto asks = [request] {
+            SimController port;
+            sim_RunUntil(3400);
+            port.send(request);
+            sim_RunUntil(9000);
+            EXPECT_EQ(simDmr_Count(port.heard(), "p1C1"), 1u);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, waits)});
+    }
+}
+
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
     for (const uint32_t lateMs : {100, 1500}) {

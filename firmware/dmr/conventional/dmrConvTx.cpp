@@ -162,7 +162,8 @@ bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force, DmrExchange&
 
 void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, DmrJobDone done) {
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
-    const bool goesOut = dmrConv_IsRunning() && !self.held &&
+    const bool asks = self.held && self.held->kind == DMR_PDU_CSBK;
+    const bool goesOut = dmrConv_IsRunning() && !asks &&
                          dmrMac_SendData({.channelWord = config.channelWord,
                                           .kind = DMR_PDU_CSBK,
                                           .flags = DMR_DATA_RATE_1_2,

@@ -52,6 +52,6 @@ DmrAddressed dmrConv_AddressedTo(uint32_t target);  // from this radio
 // A request, behind preambles.
 [[nodiscard]] bool dmrConv_Ask(const DmrBlock& csbk, uint32_t target, bool force,
                                DmrExchange& exchange);
-// At once, while the other one listens. While something of this radio is under way nobody gets an
+// At once, while the other one listens. While a request of this radio is under way nobody gets an
 // answer: it would meet the one that this radio waits for, and who hears none asks again.
 void dmrConv_Answer(const DmrBlock& csbk, uint32_t target, DmrJobDone done = nullptr);

@@ -18,9 +18,9 @@ namespace {
 
 constexpr uint16_t DSP_NO_ACCESS = 6;
 
-constexpr uint32_t SPEECH_WAIT_MS = 60;
+constexpr uint32_t URGENT_WAIT_MS = 60;
 
-void onSpeechWaitOver(TimeoutHolder*);
+void onUrgentWaitOver(TimeoutHolder*);
 
 constinit struct {
     DmrTxJob* jobs;  // the most urgent one first
@@ -34,7 +34,7 @@ constinit struct {
     DmrCancelReason cancelReason;
     bool cancelled;  // the active job only waits until the DSP is done with it
     unsigned preamblesLeft;
-    TimeoutHolder speechWait{.callback = onSpeechWaitOver};
+    TimeoutHolder urgentWait{.callback = onUrgentWaitOver};
 } self{};
 
 struct Sender {
@@ -180,17 +180,17 @@ void begin(DmrTxJob* job) {
 }
 
 bool isUrgent(const DmrTxJob& job) {
-    return job.kind == DMR_PDU_RESPONSE || job.kind == DMR_PDU_VOICE;
+    return job.kind == DMR_PDU_RESPONSE || job.kind == DMR_PDU_VOICE || job.kind == DMR_PDU_CSBK;
 }
-// Speech doesn't wait for the answer of somebody who may be away, and two radios that write to each
-// other at once would else both wait in vain.
+// Speech and what others ask for don't wait for the answer of somebody who may be away, and two
+// radios that write to each other at once would else both wait in vain.
 void runUrgent() {
     if (!self.awaitsResponse || self.parked || self.cancelReason != DMR_CANCEL_NONE) return;
     DmrTxJob* job = self.jobs;
     while (job && !isUrgent(*job)) job = job->next;
     if (!job) return;
-    if (job->kind == DMR_PDU_VOICE && dmrPkt_IsAnswerDue()) {
-        return baseLib_TimeoutArm(&self.speechWait, SPEECH_WAIT_MS);
+    if (job->kind != DMR_PDU_RESPONSE && dmrPkt_IsAnswerDue()) {
+        return baseLib_TimeoutArm(&self.urgentWait, URGENT_WAIT_MS);
     }
     self.parked = self.active;
     begin(job);
@@ -201,7 +201,7 @@ void runNext() {
     if (self.jobs) begin(self.jobs);
 }
 
-void onSpeechWaitOver(TimeoutHolder*) { runNext(); }
+void onUrgentWaitOver(TimeoutHolder*) { runNext(); }
 
 void onEvent(DmrTxEvent event, uint16_t id) {
     if (self.parked && self.parked->id == id) {
