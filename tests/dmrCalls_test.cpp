@@ -940,6 +940,26 @@ TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {
     }
 }
 
+TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextIsReached) {
+    const auto calls = [] {
+        sim_RunUntil(2500);
+        simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+        sim_RunFor(300);
+        SimController().ask("d72002");
+        simDmr_Talk(3600, 6000);
+    };
+    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(5500)); };
+    const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(5500)); };
+    for (const bool asksFirst : {false, true}) {
+        SCOPED_TRACE(asksFirst);
+        const auto change = [&](Personality& pages) {
+            pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, asksFirst);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, change),
+                   simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, other)});
+    }
+}
+
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
     for (const uint32_t lateMs : {100, 1500}) {

@@ -28,6 +28,7 @@ bool dmrConv_StartCallSetup(uint32_t target, uint32_t priority, void (*done)(Dmr
     self.target = target;
     self.priority = priority;
     self.exchange.ended = done;
+    dmrConv_MakeWay();
     return dmrExchange_Start(self.exchange);
 }
 void dmrConv_CallSetupStop() { dmrExchange_End(self.exchange, DMR_CANCELLED); }

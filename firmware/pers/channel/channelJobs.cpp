@@ -326,6 +326,10 @@ ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
     return arbitrate ? arbitrate(true, newcomer.serviceKind, service.data) : ARBITRATE_WAIT;
 }
 
+bool isDmrCall(const Service& service) {
+    return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
+}
+
 bool nest(Service* newcomer) {
     if (self.level == LEVELS - 1) {
         sysErr_Record(305, newcomer->serviceKind);
@@ -334,6 +338,8 @@ bool nest(Service* newcomer) {
     if (newcomer->flags & SVC_HANDS_OVER && newcomer->channel == current()->channel) {
         newcomer->flags &= ~(SVC_NEEDS_SELECTION | SVC_NEEDS_CHANNEL);
     }
+    // As with PTT: the service below holds the channel until this one is over.
+    if (isDmrCall(*newcomer)) newcomer->flags &= ~SVC_NEEDS_CHANNEL;
     self.level++;
     return svc_StartNext();
 }
@@ -362,10 +368,6 @@ bool svc_Arbitrate() {
 }
 
 // --- Indications
-
-bool isDmrCall(const Service& service) {
-    return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
-}
 
 bool takesIndication(const Service& service, Indication indication) {
     // The call that has just made way says these, before its successor has begun.

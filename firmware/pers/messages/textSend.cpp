@@ -217,7 +217,8 @@ IndicationAnswer filter(Indication indication, void* data) {
 // waits for its answer meanwhile.
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
     const bool isUrgent = newcomer == SERVICE_RECEIVED_ALARM ||
-                          newcomer == SERVICE_RECEIVED_EMERGENCY || newcomer == SERVICE_TALK_KEY;
+                          newcomer == SERVICE_RECEIVED_EMERGENCY || newcomer == SERVICE_TALK_KEY ||
+                          newcomer == SERVICE_DMR_CALL;
     return isUrgent ? ARBITRATE_NEST : ARBITRATE_WAIT;
 }
 
