@@ -171,11 +171,14 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
 
 TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {
     const SimSite repeater("repeater");
-    const auto chooses = [] {
-        sim_RunUntil(3500);
-        simPanel_Press("left");
-        SimController().ask("d72002");
-        simDmr_Talk(5600, 7000);
+    const auto chooses = [](bool hangsUp) {
+        return [hangsUp] {
+            sim_RunUntil(3500);
+            if (hangsUp) simPanel_Press("left");
+            SimController().ask("d72002");
+            EXPECT_TRUE(simDmr_HearsAt(4300));
+            simDmr_Talk(5600, 7000);
+        };
     };
     const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(6700)); };
     const auto talker = [] {
@@ -183,9 +186,11 @@ TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {
         EXPECT_FALSE(simDmr_HearsAt(6700));
     };
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
-        SCOPED_TRACE(channel);
-        sim_Fleet({simDmr_Radio(channel, chooses), simDmr_Radio(channel, called),
-                   simDmr_Radio(channel, talker)});
+        for (const bool hangsUp : {false, true}) {
+            SCOPED_TRACE(testing::Message() << channel << " " << hangsUp);
+            sim_Fleet({simDmr_Radio(channel, chooses(hangsUp)), simDmr_Radio(channel, called),
+                       simDmr_Radio(channel, talker)});
+        }
     }
 }
 

@@ -197,6 +197,10 @@ ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     if (forNewcomer && isSameDmrCall(service, newcomer)) return ARBITRATE_REJECT;
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
     if (!service.sessionOver) rxCall_RequestEnd(RX_END_MISSED);
+    if (forNewcomer && newcomer == SERVICE_DMR_CALL) {  // its talker may go on, and is heard
+        callFlag_EndWithValue(true);
+        dmrConv_PostLeaveCall();
+    }
     // Where its speech is over, DMR's call is the newcomer already.
     const bool isOver = service.callOver || !callFlag_IsActive();
     if (forNewcomer && !isOver && pers_QueryType6RequestLock()) return ARBITRATE_WAIT;
