@@ -516,6 +516,22 @@ TEST(TrunkedKeypad, TheTalkKeyCallsWhateverIsAnnounced) {
     });
 }
 
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOfAListThatAPopupCovers) {
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            user_Chooses("Groups");
+            user_Presses("down");
+            panel_Do("knob 40");
+            EXPECT_SHOWN("Volume", 1000);
+            user_Does("key talk down");
+            EXPECT_SHOWN(site.system.nextGroup);
+            user_Waits(1000);
+            EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+            user_Does("key talk up");
+        }});
+    });
+}
+
 TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
     const auto chooses = [](TrunkedRadio&) {
         user_Chooses("Groups");

@@ -177,6 +177,14 @@ void act(const KeyRow& row, UiKeyAction action) {
 
 // --- Talk keys
 
+// On a trunked system popups let the key through to it.
+const PwWindow* screenThatCalls() {
+    const PwWindow* window = screen_GetTopWindow();
+    while (uiState_IsTrunked() && screen_GetWindowKind(window) == SCREEN_KIND_POPUP)
+        window = window->parent;
+    return window;
+}
+
 // Here the key also says whom the user talks to, and PERS must know that before it transmits:
 // else words that are meant for one unit go to the whole group.
 bool talkKeyChoosesParty() {
@@ -186,10 +194,10 @@ bool talkKeyChoosesParty() {
                                     SCREEN_CALL_GROUP, SCREEN_DIAL_UNIT};
     // A page of groups with a purpose asks whom a text goes to, say.
     constexpr uintptr_t PURPOSE = 0xFF;
-    const PwWindow* top = screen_GetTopWindow();
-    if (screen_GetTopScreenId() == SCREEN_TRUNK_GROUPS)
-        return (screen_GetOpenArg(top) & PURPOSE) == 0;
-    return std::ranges::count(screens, screen_GetTopScreenId()) != 0;
+    const PwWindow* caller = screenThatCalls();
+    const ScreenId screen = screen_GetWindowScreenId(caller);
+    if (screen == SCREEN_TRUNK_GROUPS) return (screen_GetOpenArg(caller) & PURPOSE) == 0;
+    return std::ranges::count(screens, screen) != 0;
 }
 
 void keyTransmitter(uint32_t source, bool pressed) {
@@ -206,10 +214,7 @@ void onChoiceMade() {
         if (pressed >> source & 1) keyTransmitter(source, true);
     }
     // On a trunked system it is the home screen that calls the group, once that is the chosen one.
-    // A popup that names it lets the key through.
-    const PwWindow* top = screen_GetTopWindow();
-    if (screen_GetFocusKind() == SCREEN_KIND_POPUP) top = top->parent;
-    if (uiState_IsTrunked() && top == screen_GetDefaultWindow())
+    if (uiState_IsTrunked() && screenThatCalls() == screen_GetDefaultWindow())
         deliver(UI_KEY_TALK, UI_KEY_PRESSED, static_cast<uint32_t>(std::countr_zero(pressed)));
 }
 

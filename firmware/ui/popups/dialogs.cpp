@@ -17,7 +17,6 @@
 #include "ui/pages/posPage.h"
 #include "ui/popups/outcomes.h"
 #include "ui/popups/popupLayout.h"
-#include "ui/popups/popupReactions.h"
 #include "ui/screens/screenBuilders.h"
 #include "ui/window/surface.h"
 
@@ -343,7 +342,6 @@ ScreenAnswer dlg_BuildStandard(PwWindow* popup, PopupEvent event, uint8_t* level
         return popup_Answer(event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED, levels,
                             content.returnsToDefault ? CLOSE_TO_DEFAULT : 1);
     }
-    if (event == POPUP_TALK_KEY && !popup_OnTalkKey(popup)) return ANSWER_PASS_ON;
     if (event != POPUP_BUILT) return ANSWER_NONE;
     popup_SetTimeout(popup, style, POPUP_STANDARD_MS);
     if (!uiState_Condition(UI_KEY_LEFT)) screen_SetLabelA(popup, LABEL_CLEAR);

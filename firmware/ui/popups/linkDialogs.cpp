@@ -9,7 +9,6 @@
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/textEntry.h"
-#include "ui/popups/popupReactions.h"
 
 namespace {
 
@@ -52,7 +51,6 @@ uint8_t dlg_CountToLinkMenu(PwWindow* popup, bool orMenu) {
 
 ScreenAnswer closeDown(PwWindow* popup, PopupEvent event, uint8_t* levels, bool orMenu) {
     if (event == POPUP_DESTROYED) uiLink_PostRecheck();
-    if (event == POPUP_TALK_KEY && !popup_OnTalkKey(popup)) return ANSWER_PASS_ON;
     if (event != POPUP_LEFT_KEY && event != POPUP_TIMER) return ANSWER_NONE;
     return popup_Answer(event == POPUP_TIMER ? ANSWER_QUIET : ANSWER_USED, levels,
                         dlg_CountToLinkMenu(popup, orMenu));

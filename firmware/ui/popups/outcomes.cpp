@@ -8,7 +8,6 @@
 #include "ui/engine/uiState.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/popupLayout.h"
-#include "ui/popups/popupReactions.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/menuActions.h"
 #include "ui/window/draw.h"
@@ -80,7 +79,6 @@ bool isOutcomePopup(const PwWindow* window) {
 
 // Whatever led to the outcome closes with its popup.
 ScreenAnswer status_OnPopup403(PwWindow* popup, PopupEvent event, uint8_t* levels) {
-    if (event == POPUP_TALK_KEY && !popup_OnTalkKey(popup)) return ANSWER_PASS_ON;
     if (event != POPUP_LEFT_KEY && event != POPUP_TIMER) return ANSWER_NONE;
     *levels = 0;
     bool cameByMenu = screen_StackHasEither(SCREEN_BEARER_MENU, SCREEN_SCANNING);

@@ -199,8 +199,10 @@ bool onKey(PwWindow* popup, UiKey key) {
     if (key == UI_KEY_TALK) {
         if (!asks) return popup_OnTalkKey(popup);
         if (record.variantFlag) return ask(popup, POPUP_RIGHT_KEY, screen_LabelBIsSet(popup));
-        return ask(popup, POPUP_TALK_KEY,
-                   record.mode == POPUP_STAYS_WHILE_TALK ? 0 : CLOSE_TO_DEFAULT);
+        const bool goesOn = popup_LeavesTalkKey();
+        uint8_t levels = goesOn ? 1 : CLOSE_TO_DEFAULT;  // the screen below calls
+        if (record.mode == POPUP_STAYS_WHILE_TALK) levels = 0;
+        return popup_CallCallback(popup, POPUP_TALK_KEY, levels) != ANSWER_CLOSED || !goesOn;
     }
     if (key == UI_KEY_LEFT) {
         if (asks) return ask(popup, POPUP_LEFT_KEY, screen_LabelAIsSet(popup));

@@ -747,8 +747,7 @@ bool popup_OnTalkKey(PwWindow* popup) {
         popup_CloseStandard(popup);
         return !goesOn;
     }
-    // What merely tells something isn't in the way of a trunked radio's home screen, which calls.
-    bool taken = !uiState_IsTrunked() || !uiMode_Is0();
+    bool taken = !popup_LeavesTalkKey();
     if (is(popup, {SCREEN_RETRY})) {
         taken = uiCfg_CallBackLast();
         if (taken) call_PostCallBackLast();
@@ -759,9 +758,17 @@ bool popup_OnTalkKey(PwWindow* popup) {
         taken = true;
     }
     if (is(popup, {SCREEN_REQUEST_REFUSED, SCREEN_REQUEST_SENT})) widget_PostPersCommand(FINISHED);
-    if (popup_GetRecord(popup).mode != POPUP_STAYS_WHILE_TALK) screen_ScheduleRefresh();
+    if (popup_GetRecord(popup).mode == POPUP_STAYS_WHILE_TALK) return taken;
+    if (taken) {
+        screen_ScheduleRefresh();
+    } else {
+        screen_Close(popup);
+    }
     return taken;
 }
+
+// On a trunked system it is a screen that calls: the home screen, a list or a number that is typed.
+bool popup_LeavesTalkKey() { return uiState_IsTrunked() && uiMode_Is0(); }
 
 uint8_t popup_OnTimer(PwWindow* popup) {
     const PopupRecord& record = popup_GetRecord(popup);

@@ -9,6 +9,7 @@ void popup_OnScrollKey(PwWindow* popup, bool up);
 bool popup_PassNavigationKey(PwWindow* popup);  // the scroll keys stay with the home screen
 void popup_OnHeldKey(PwWindow* popup, UiKey key);
 bool popup_OnTalkKey(PwWindow* popup);
+bool popup_LeavesTalkKey();  // one that closes at the talk key, to the screen below
 
 uint8_t popup_OnTimer(PwWindow* popup);  // the levels that close
 bool popup_IsReturnOnTimeout(ScreenId screen);

@@ -46,15 +46,16 @@ void stepVolume(UiKey key) {
 // On a trunked system it is the home screen that calls. Lists, entries and the questions about
 // groups have their own use for the key.
 bool leavesTalkKeyToHome(const PwWindow* top) {
-    const ScreenId screen = screen_GetWindowScreenId(top);
-    if (screen == SCREEN_KEY_TEST || screen == SCREEN_ALL_GROUPS_ON ||
-        screen == SCREEN_ALL_GROUPS_OFF) {
-        return false;
+    for (const PwWindow* window = top;; window = window->parent) {
+        const ScreenId screen = screen_GetWindowScreenId(window);
+        if (screen == SCREEN_KEY_TEST || screen == SCREEN_ALL_GROUPS_ON ||
+            screen == SCREEN_ALL_GROUPS_OFF) {
+            return false;
+        }
+        const auto kind = screen_GetWindowKind(window);
+        if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG) return true;
+        if (kind != SCREEN_KIND_POPUP && kind != SCREEN_KIND_DIALOG) return false;
     }
-    const auto kind = screen_GetWindowKind(top);
-    if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG) return true;
-    const bool tells = kind == SCREEN_KIND_POPUP || kind == SCREEN_KIND_DIALOG;
-    return tells && screen_GetWindowKind(top->parent) == SCREEN_KIND_MENU;
 }
 
 void onTalkKey(const KeyEvent& event) {
