@@ -431,6 +431,33 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
     }
 }
 
+// MPT1327 sites don't tell a group what kind of call it is in.
+TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
+    const SimSite site("dmr");
+    const auto callsForHelp = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(10'000);
+        app.put(INTENT);
+        sim_RunUntil(30'000);
+        app.del(INTENT);
+        radio.listen(2000);
+    };
+    const auto colleague = [](const char* deed, bool hasBeenAway) {
+        return [=](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(24'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall());
+            if (deed) simPanel_Press(deed);
+            sim_RunUntil(60'000);
+            const bool isShown = simPanel_Text() == "Emergency call / 2001 / Clear  Call log";
+            EXPECT_EQ(isShown, hasBeenAway) << simPanel_Text();
+        };
+    };
+    sim_TrunkedFleet(SIM_DMR, {callsForHelp, colleague(nullptr, true), colleague("talk", false),
+                               colleague("left", false)});
+}
+
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

@@ -428,6 +428,7 @@ void dmrCall_SetPendingCall(const DmrGrant& grant) { self.pendingCall = grant; }
 const DmrGrant& dmrCall_PendingCall() { return self.pendingCall; }
 
 void dmrCall_SetPendingIndication(TrunkAddress caller, uint16_t callFlags) {
+    if (hunt_GetTrunkWordA() == 0 || !dmrAddr_IsPlainAddress(caller.value)) return;
     self.indication = {caller, callFlags};
 }
 void dmrCall_ClearPendingIndication() { self.indication.reset(); }

@@ -53,6 +53,10 @@ void offer(const DmrGrant& grant) {
 void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
     dmrCall_ReportGrantedCall(grant, joined);
     hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
+    // Nobody is rung, but whoever comes back to his radio must still learn of a call for help.
+    if (grant.emergency && grant.source != dmrCall_OwnUnit()) {
+        dmrCall_SetPendingIndication(dmrCall_Address(grant.source), dmrReq_OptionsFromGrant(grant));
+    }
     dmrCall_Event(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT, &grant);
 }
 

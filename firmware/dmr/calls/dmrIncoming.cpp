@@ -169,9 +169,7 @@ void dmrIncoming_TakeRequest(const DmrAhoy& ahoy) {
     }
     agree();
     if (self.call.userHasActed) return;  // and was asked to wait for a channel
-    if (hunt_GetTrunkWordA() != 0 && dmrAddr_IsPlainAddress(self.call.caller)) {
-        dmrCall_SetPendingIndication(caller(), self.call.callFlags);
-    }
+    dmrCall_SetPendingIndication(caller(), self.call.callFlags);
 }
 
 // Speech and data are the business of different clients: the new request is offered to them. Should
