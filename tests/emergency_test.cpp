@@ -32,6 +32,8 @@
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
@@ -593,6 +595,28 @@ TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
         };
         sim_Fleet({{victim}, {colleague}});
     }
+}
+
+TEST(Emergency, IsStillShownToWhoeverSwitchesOffWhileItRings) {
+    const auto victim = [] { SimController().ask("f20", 1000); };
+    const auto colleague = [] {
+        static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
+        constexpr uint32_t RINGS_MS = 10'000;
+        const bool isBackAgain = fleetUser_NowMs() > RINGS_MS;
+        while (fleetUser_NowMs() < RINGS_MS) sim_RunFor(100);
+        if (isBackAgain) {
+            sim_RunFor(3000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / ")) << simPanel_Text();
+            return;
+        }
+        ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
+        simClock_At(&ignition, simClock_Now() + osClock_MsToRaw(1000));
+        panel_Do("ignition off");
+        sim_RunFor(5000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, victim, simDmr_OnlyAlarms),
+               {[=] { eachStart_Run(colleague); },
+                [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT); }}});
 }
 
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {

@@ -8,6 +8,7 @@
 #include "data/dataLink.h"
 #include "hal/power/boardStart.h"
 #include "otap/transfer/otapEntity.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/core/modes.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -109,6 +110,7 @@ void storeByte(PersItem item, uint8_t value) { persStore_SaveItem(item, &value, 
 void stopChannel() {
     pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = false});
     dataLink_CloseAll();
+    rxCall_RequestEnd(RX_END_MISSED);  // the call log takes nothing more in the mode that follows
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();
     if (self.kind == POWER_DOWN_TO_STANDBY) storeByte(PERS_ITEM_POWERED_DOWN, 0);
