@@ -917,13 +917,19 @@ TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
 }
 
 TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
-    const auto asks = [] {
-        SimController().ask("d922009", 1500);
-        buttons_Talk(true);
-        sim_RunFor(2000);
-    };
-    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4500)); };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    for (const bool callsUnit : {false, true}) {
+        SCOPED_TRACE(callsUnit);
+        const auto asks = [callsUnit] {
+            SimController port;
+            port.ask("d922009", 1200);
+            if (callsUnit) port.send("d72002");
+            sim_RunFor(300);
+            buttons_Talk(true);
+            sim_RunFor(2000);
+        };
+        const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4500)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    }
 }
 
 TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {

@@ -275,7 +275,8 @@ void sigCall_OnTypeRejected(Requester requester, void*) {
 }
 
 ArbitrateAnswer sigCall_TypeArbitrate(bool, ServiceKind newcomer, void*) {
-    if (newcomer == SERVICE_TALK_KEY) dmrConv_PostGiveWayToSpeech();
+    const bool wantsToSpeak = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
+    if (wantsToSpeak) dmrConv_PostGiveWayToSpeech();
     return ARBITRATE_WAIT;
 }
 
