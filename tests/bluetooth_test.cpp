@@ -26,6 +26,7 @@
 #include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
+#include "ui/popups/linkDialogs.h"
 
 namespace {
 
@@ -212,18 +213,28 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
 }
 
 TEST(Bluetooth, WhoeverAnswersACallPairsNoStranger) {
-    const auto isCalled = [] {
+    const auto isCalled = [](bool asksBefore) {
         sim_StartRadio();
-        EXPECT_TRUE(simPanel_WaitFor("Call from", 10'000)) << simPanel_Text();
-        panel("bt near Laptop");
-        panel("bt connect Laptop", 2000);
+        panel("bt near Laptop", 2000);
+        if (asksBefore) {
+            panel("bt connect Laptop");
+            EXPECT_TRUE(simPanel_WaitFor("Pair with")) << simPanel_Text();
+        }
+        EXPECT_TRUE(simPanel_WaitFor("Call from", 15'000)) << simPanel_Text();
+        if (!asksBefore) panel("bt connect Laptop", 2000);
         simPanel_Press("right");
         sim_RunFor(3000);
         EXPECT_FALSE(isConnected("Laptop"));
+        if (asksBefore) {  // another notice doesn't bring the question back
+            osMsg_PostCall(TASK_ID_UIMMI_ENGINE,
+                           [] { dlg_ShowLinkEvent(BT_NEWS_FAULT, "", 0, BT_LINK_NONE); });
+            EXPECT_TRUE(simPanel_WaitFor("has / failed")) << simPanel_Text();
+            EXPECT_FALSE(simPanel_WaitFor("Pair with", 5000)) << simPanel_Text();
+        }
     };
     const auto calls = [] {
         sim_StartRadio();
-        sim_RunFor(3000);
+        sim_RunFor(8000);
         SimController().ask("d012345-12346", 10'000);
     };
     const auto change = [](Personality& pages) {
@@ -231,7 +242,8 @@ TEST(Bluetooth, WhoeverAnswersACallPairsNoStranger) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
         pages.set(bluetooth_mode, 0, 0, BT_MODE_TAKES_CALLS);
     };
-    sim_Fleet({{isCalled, change}, {calls, change}});
+    for (const bool asksBefore : {false, true})
+        sim_Fleet({{[&] { isCalled(asksBefore); }, change}, {calls, change}});
 }
 
 TEST(Bluetooth, ASilentControllerAndACrowdStopNothing) {

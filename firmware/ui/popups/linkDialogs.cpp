@@ -299,6 +299,7 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
     }
     // The keys that answer or reject a call would answer this question.
     if (event == BT_NEWS_CALLS && uiState_HoldIs5()) {
+        self.caller[0] = '\0';
         return uiReq_DeviceAction(BT_MENU_ANSWER_CALLER, false);
     }
     LinkNews row = *found;
