@@ -121,7 +121,7 @@ TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
         EXPECT_EQ(after(60'000), "warning ");
         lie();
         EXPECT_EQ(after(5000), "");
-        pers_Post(AlarmState{.code = ALARM_USER_IS_THERE});
+        panel_Do("selector 2");
         EXPECT_EQ(after(11'000), "watching warning ");  // the sensor's time has gone on
         stand();
         EXPECT_EQ(after(50'000), "watching ");

@@ -116,6 +116,8 @@ void onSelector(uint32_t channel, uint8_t position, SelectorDirection direction,
     if (channel != SELECTOR_ROTARY) return;
     // The first report only says where it stands.
     if (!std::exchange(self.selectorKnown, true) || direction == SELECTOR_SET) return;
+    // The question whether he is well leaves the display with it.
+    pers_Post(AlarmState{.code = ALARM_USER_IS_THERE});
     const auto signedSteps = static_cast<int16_t>(direction == SELECTOR_UP ? steps : -steps);
     osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, signedSteps, position);
 }
