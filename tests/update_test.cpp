@@ -94,7 +94,8 @@ struct Shared {
 Shared* shared;
 const char* failingImage;
 unsigned oneIn;
-bool isWorn;  // the room for a new DSP image
+bool isWorn;                // the room for a new DSP image
+const char* heldAtRestart;  // a button that is down when the radio first restarts, and not later
 
 // Every write of a status word or of the boot attempts counts, and every erase. The stores keep
 // their promise wherever the power fails, so a sample of their words does.
@@ -151,6 +152,7 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
         end = sim_Boot(~0u, [&] {
             if (oneIn != 0) flashCells_Watch(cutWhenDue);
             if (isWorn) norFlash_FailWhen(isOfNewDspImage);
+            if (starts == 1 && heldAtRestart != nullptr) panel_Do(heldAtRestart);
             if (end == SIM_RESTARTED && failingImage == nullptr) {
                 sim_RestartRadio();
             } else {
@@ -536,6 +538,24 @@ TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {
         };
         EXPECT_TRUE(serve(callsForHelp).starts_with("Emergency"));
         EXPECT_EQ(serve(inService), NEW_SETTINGS);
+    }
+}
+
+TEST_F(Update, WhoHoldsAnEmergencyButtonWhenItRestartsIsHeardBehindThat) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const Chips sent;
+    for (const char* button : {"key emergency down", "line 33 1"}) {
+        SCOPED_TRACE(button);
+        sent.putBack();
+        *shared = {};
+        heldAtRestart = button;
+        const auto waits = [](UpdateServer& server) {
+            if (shared->operations++ == 0)
+                return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+            sim_RunFor(30'000);
+            return simPanel_Text();
+        };
+        EXPECT_TRUE(serve(waits).starts_with("Emergency"));
     }
 }
 

@@ -220,7 +220,7 @@ void enterMode(PersMode mode) {
 void enterMinimalMode() {
     enterMode(PERS_MODE_MINIMAL);
     otap_CheckOperationAtStart();
-    if (self.status == START_FOR_UPDATE) ioFn_StartEmergencyInput();
+    if (self.status == START_FOR_UPDATE) ioFn_StartEmergencyInputs();
     if (self.status != START_FOR_UPDATE && self.status != START_BY_MARK_11) {
         sysman_EnterMinimalMode();
     }

@@ -221,7 +221,7 @@ void onTrunked(const TaskMessageBody& body) {
     onCommon(body);
 }
 
-// An update leaves one line on, the emergency button's.
+// An update leaves the emergency buttons on.
 void onMinimal(const TaskMessageBody& body) {
     if (blockOf(body.id) == BLOCK_TIMERS) ioFn_OnPersMessage(body);
     onCommon(body);

@@ -134,7 +134,7 @@ bool chooseEmergencyRequest(uint16_t lineKind, bool alsoCancels) {
     EmergencyRequestCode& wanted = self.emergency.wanted;
     switch (lineKind) {
         case LINE_STARTS:
-            if (inFn_HoldIsActive()) {
+            if (self.emergency.runs) {
                 wanted = EMERGENCY_CANCEL;
                 return alsoCancels;
             }
@@ -200,6 +200,8 @@ void startEmergencyLine() {
     if (line.isActive && line.parameter == LINE_STARTS) emergency.atStart = EMERGENCY_TOGGLE;
     if (line.isActive && line.parameter == LINE_STARTS_SILENT)
         emergency.atStart = EMERGENCY_START_SILENT;
+    // Amid an update the radio restarts before it can call.
+    keep(emergency.atStart == EMERGENCY_TOGGLE ? EMERGENCY_START : emergency.atStart);
 }
 
 // --- Presence

@@ -127,6 +127,13 @@ void postChange(uint32_t line, bool active) {
     osMsg_Call<onChange>(TASK_ID_PERS, ioLine_ToSystemLineId(line), active);
 }
 
+void startInput(uint32_t id) {
+    const uint32_t line = ioLine_FromSystemLineId(id);
+    if (ioLine_SetCallback(line, postChange) != IO_LINE_OK) sysErr_FatalStop(id);
+    follow(id, ioLine_IsActive(line));
+    if (inFn_CountsAtStart(lineOf(id).function)) report(id, lineOf(id).isActive);
+}
+
 void onRemoteInput(const RemoteInputChange& change) {
     if (isId(change.line)) return onChange(change.line, change.state == 1);
     sysErr_Record(ERROR_REMOTE_LINE, change.line);
@@ -188,11 +195,13 @@ void ioFn_StartInputs() {
     if (self.remoteInput.line != 0) pers_PostFor(REQUESTER_LINES, self.remoteInput);
     for (uint32_t id = FIRST_ID; id <= LAST_ID; id++) {
         // CTS is the serial port's own to follow.
-        if (!isBoardInput(id) || lineOf(id).function == INPUT_FN_CTS) continue;
-        const uint32_t line = ioLine_FromSystemLineId(id);
-        if (ioLine_SetCallback(line, postChange) != IO_LINE_OK) sysErr_FatalStop(id);
-        follow(id, ioLine_IsActive(line));
-        if (inFn_CountsAtStart(lineOf(id).function)) report(id, lineOf(id).isActive);
+        if (isBoardInput(id) && lineOf(id).function != INPUT_FN_CTS) startInput(id);
+    }
+}
+
+void ioFn_StartEmergencyInputs() {
+    for (uint32_t id = FIRST_ID; id <= LAST_ID; id++) {
+        if (isBoardInput(id) && lineOf(id).function == INPUT_FN_EMERGENCY) startInput(id);
     }
 }
 
@@ -213,14 +222,6 @@ uint32_t ioFn_CountActive(uint32_t function) {
     return static_cast<uint32_t>(std::ranges::count_if(self.lines, [function](const Line& line) {
         return line.function == function && line.isToldActive;
     }));
-}
-
-void ioFn_StartEmergencyInput() {
-    const uint32_t id = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY).id;
-    if (id == 0 || !isBoardInput(id)) return;
-    const uint32_t line = ioLine_FromSystemLineId(id);
-    if (ioLine_SetCallback(line, postChange) != IO_LINE_OK) sysErr_FatalStop(id);
-    onChange(id, ioLine_IsActive(line));
 }
 
 bool ioFn_IsInputActive(uint32_t id) {

@@ -10,6 +10,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -31,7 +32,7 @@ constexpr uint32_t GROUP_CHOICE_MS = 600;  // and a group of a trunked system
 constexpr uint8_t CLIENT_KEYS = 2;         // marks what the user interface makes of a talk key
 constexpr uint32_t SOURCE_MICROPHONE = 0;
 
-constexpr uint8_t NO_INPUT = 0;
+constexpr uint8_t NO_INPUT = 0, EMERGENCY_INPUT = 23;
 constexpr UiKey digit(uint32_t value) { return UiKey{UI_KEY_0 + value}; }
 
 struct KeyRow {
@@ -42,7 +43,7 @@ struct KeyRow {
 constexpr KeyRow keys[] = {
     {0, NO_INPUT, UI_KEY_TALK},
     {1, NO_INPUT, UI_KEY_HOOK},
-    {2, 23, UI_KEY_EMERGENCY},
+    {2, EMERGENCY_INPUT, UI_KEY_EMERGENCY},
     {3, 15, UI_KEY_UP},
     {4, 16, UI_KEY_DOWN},
     {5, 13, UI_KEY_LEFT},
@@ -346,6 +347,10 @@ constexpr MsgRow messages[] = {
 
 void key_Start() {
     inp_SetListener(onInput);
+    // Whoever calls for help doesn't notice that the radio has restarted under his finger. A button
+    // that is down counts as an inactive input.
+    if (osTask_HasRestarted() && periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE)
+        onInput(EMERGENCY_INPUT, false);
     sel_SetListener(onSelector);
 }
 
