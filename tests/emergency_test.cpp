@@ -511,25 +511,30 @@ TEST(Emergency, DoesNotWaitForData) {
     }
 }
 
+namespace {
+
+void startOn(SimController& port, const char* channel) {
+    sim_StartRadio();
+    sim_RunUntil(2000);
+    port.ask(channel, 1000);
+}
+
+}  // namespace
+
 // Also to somebody who has begun to type a number.
 TEST(Emergency, IsShownAsOneToTheFleet) {
     for (const auto& [channel, shown] : {std::pair{"g010005", "12345 / Emergency / Clear"},
                                          {"g040001", "Emergency / 07D1 / Clear  Menu"},
                                          {"g020001", "Emergency call / Unit 2001 / End  Answer"}}) {
-        const auto start = [&](SimController& port) {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            port.ask(channel, 1000);
-        };
         const auto victim = [&] {
             SimController port;
-            start(port);
+            startOn(port, channel);
             port.ask("f20", 9000);
         };
         const auto colleague = [&](const char* keys) {
             return [&, keys] {
                 SimController port;
-                start(port);
+                startOn(port, channel);
                 if (*keys) simPanel_Press(keys);
                 for (int i = 0; i < 12 && simPanel_Text() != shown; i++) sim_RunFor(500);
                 EXPECT_EQ(simPanel_Text(), shown) << keys;
@@ -545,21 +550,16 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
     for (const auto& [channel, shown] : {std::pair{"g010005", "Emergency call / 12345 / Clear"},
                                          {"g040001", "Emergency call / 07D1 / Clear"},
                                          {"g020001", "Emergency call / Unit 2001 / Clear"}}) {
-        const auto start = [&](SimController& port) {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            port.ask(channel, 1000);
-        };
         const auto victim = [&] {
             SimController port;
-            start(port);
+            startOn(port, channel);
             port.ask("f20", 40'000);
             port.ask("f22");
         };
         const auto colleague = [&](bool hasSeenIt) {
             return [&, hasSeenIt] {
                 SimController port;
-                start(port);
+                startOn(port, channel);
                 sim_RunUntil(60'000);
                 if (hasSeenIt) simPanel_Press("left");
                 sim_RunUntil(120'000);
@@ -573,14 +573,9 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
 TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
     for (const auto& [channel, call] :
          {std::pair{"g010005", "d012346-12345"}, {"g020001", "d72002"}}) {
-        const auto start = [&](SimController& port) {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            port.ask(channel, 1000);
-        };
         const auto victim = [&] {
             SimController port;
-            start(port);
+            startOn(port, channel);
             port.ask("f20", 4000);
             port.ask("f22", 100'000);
             port.ask(call, 2000);
@@ -589,7 +584,7 @@ TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
         };
         const auto colleague = [&] {
             SimController port;
-            start(port);
+            startOn(port, channel);
             sim_RunUntil(260'000);
             EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / ")) << simPanel_Text();
         };
@@ -620,19 +615,14 @@ TEST(Emergency, IsStillShownToWhoeverSwitchesOffWhileItRings) {
 }
 
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
-    const auto start = [](SimController& port) {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        port.ask("g010005", 1000);
-    };
     const auto victim = [&] {
         SimController port;
-        start(port);
+        startOn(port, "g010005");
         port.ask("f20", 25'000);
     };
     const auto colleague = [&] {
         SimController port;
-        start(port);
+        startOn(port, "g010005");
         sim_RunUntil(20'000);
         ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
         simPanel_Press("right");
@@ -660,14 +650,9 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.channel);
-        const auto start = [&](SimController& port) {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            port.ask(row.channel, 1000);
-        };
         const auto victim = [&] {
             SimController port;
-            start(port);
+            startOn(port, row.channel);
             port.ask("f20");
             if (row.talksAtMs != 0) {
                 sim_RunUntil(row.talksAtMs);
@@ -677,7 +662,7 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
         };
         const auto colleague = [&] {
             SimController port;
-            start(port);
+            startOn(port, row.channel);
             sim_RunUntil(row.heardFromMs);
             for (uint32_t ms = row.heardFromMs; ms < row.heardUntilMs - 500; ms += 500) {
                 sim_RunUntil(ms);
