@@ -917,19 +917,21 @@ TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
 }
 
 TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
-    for (const bool callsUnit : {false, true}) {
-        SCOPED_TRACE(callsUnit);
-        const auto asks = [callsUnit] {
+    const auto test = [](uint32_t lateMs, bool callsUnit) {
+        SCOPED_TRACE(testing::Message() << lateMs << " " << callsUnit);
+        const auto asks = [&] {
             SimController port;
-            port.ask("d922009", 1200);
-            if (callsUnit) port.send("d72002");
-            sim_RunFor(300);
+            port.ask("d922009", lateMs);
+            if (callsUnit) port.ask("d72002", 300);
             buttons_Talk(true);
             sim_RunFor(2000);
         };
         const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4500)); };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
-    }
+    };
+    test(200, false);  // it is being sent
+    test(1500, false);
+    test(1200, true);
 }
 
 TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {

@@ -40,6 +40,7 @@ constexpr Service services[] = {
 
 bool sendRequest();
 void onRequestEnded(DmrOutcome outcome);
+void onSpeechWaits(TimeoutHolder*);
 
 constinit struct {
     DmrExchange exchange{{}, sendRequest, onRequestEnded};
@@ -47,6 +48,7 @@ constinit struct {
     uint32_t target;
     uint8_t value;
     bool speechWaits;
+    TimeoutHolder untilSent{.callback = onSpeechWaits};
 
     DmrAlertMode alertMode;
     std::optional<DmrEvent> monitor;  // begins when its acknowledgement is out
@@ -85,11 +87,16 @@ void onRequestEnded(DmrOutcome outcome) {
 
 // Whoever is there has answered by then.
 void giveWayToSpeech() {
-    constexpr uint32_t ANSWER_MS = 250;
+    constexpr uint32_t ANSWER_MS = 250, LOOK_MS = 60;
     self.speechWaits = self.exchange.active;
-    if (self.speechWaits && self.exchange.awaitsAnswer)
+    if (!self.speechWaits) return;
+    if (self.exchange.awaitsAnswer) {
         baseLib_TimeoutArm(&self.exchange, ANSWER_MS);
+    } else {
+        baseLib_TimeoutArm(&self.untilSent, LOOK_MS);
+    }
 }
+void onSpeechWaits(TimeoutHolder*) { giveWayToSpeech(); }
 
 bool awaits(uint8_t opcode, uint32_t source) {
     return self.exchange.active && self.service->opcode == opcode && self.target == source;
@@ -144,6 +151,7 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     self.target = target;
     self.value = value != 0 ? value : 1;
     self.speechWaits = false;
+    baseLib_TimeoutCancel(&self.untilSent);
     return self.service != std::end(services) && dmrExchange_Start(self.exchange);
 }
 bool dmrConv_RequestRuns() { return self.exchange.active; }
