@@ -198,8 +198,11 @@ ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
     if (!service.sessionOver) rxCall_RequestEnd(RX_END_MISSED);
     if (forNewcomer && newcomer == SERVICE_DMR_CALL) {  // its talker may go on, and is heard
-        callFlag_EndWithValue(true);
+        service.callOver = true;
+        const ArbitrateAnswer answer = service.sessionOver ? ARBITRATE_YIELD : ARBITRATE_WAIT;
         dmrConv_PostLeaveCall();
+        callFlag_EndWithValue(true);  // the service may be gone then
+        return answer;
     }
     // Where its speech is over, DMR's call is the newcomer already.
     const bool isOver = service.callOver || !callFlag_IsActive();
