@@ -10,6 +10,7 @@
 //     2.0 1 panel talk on              # second, radio, a command of "./radio panel"
 //     3.5 2 press right down right     # keys
 //     4   2 port B083                  # a serial command, or a terminal's message in a system
+//     4   1 type ^                     # these characters alone
 //     5   1 dial dmr-unit:2002         # as an application; also: help, text, status, put, get, del
 //     6   site level -140              # all sites; site2: the second one
 //
@@ -182,6 +183,8 @@ struct Player {
             if (!answer.text.empty()) note(answer.text);
         } else if (deed.verb == "press") {
             simPanel_Press(deed.rest);
+        } else if (deed.verb == "type") {
+            terminal ? terminal->type(deed.rest) : controller->type(deed.rest);
         } else if (deed.verb == "port") {
             terminal ? terminal->send(deed.rest) : controller->send(deed.rest);
         } else {
