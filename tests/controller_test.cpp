@@ -18,6 +18,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
 
 namespace {
@@ -114,6 +115,28 @@ TEST(Controller, TurnsTheSelector) {
             EXPECT_TRUE(user_Waits(2000).starts_with(step.channel)) << simPanel_Text();
         }
     });
+}
+
+// On DMR the radio leaves its channel behind the speech, also where that costs a message its turn.
+TEST(Controller, ChoosesAChannelAmidSpeechOverDmr) {
+    for (const char* waits : {"", "d912002", "d922002"}) {  // an alert, a check
+        SCOPED_TRACE(waits);
+        const auto talker = [waits] {
+            SimController port;
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask("g020001", 1000);
+            buttons_Talk(true);
+            sim_RunFor(1000);
+            if (*waits) port.ask(waits, 500);
+            EXPECT_EQ(port.ask("g010002", 1000).find("e005"), std::string::npos);
+            EXPECT_TRUE(sim_TransmitsWithin(500));
+            buttons_Talk(false);
+            sim_RunFor(1000);
+            EXPECT_NE(port.heard().find("p210010002"), std::string::npos);
+        };
+        sim_Fleet({{talker}});
+    }
 }
 
 // What ends its speech leaves it free to talk again, and its late f90 ends nobody else's.

@@ -265,6 +265,12 @@ void onServiceEnded(void* data) {
 constexpr ServiceHandlers talkService = {
     .start = [](void*) { onCalled(CALL_DONE, CALL_NO_REASON); },
     .end = [](Requester, void* data, uint32_t) { onServiceEnded(data); },
+    .filter =
+        [](Indication indication, void*) {
+            // Others may end meanwhile, such as a status that no longer waits.
+            const bool isOver = indication == INDICATION_TALK_OVER || !linkSlot_AnyBusy();
+            return isOver ? INDICATION_ACCEPTED_BY_ALL : INDICATION_IGNORED;
+        },
     .arbitrate =
         [](bool, ServiceKind newcomer, void*) {
             const bool isTone = newcomer == SERVICE_TONES || newcomer == SERVICE_OTHER_TONES;
