@@ -1,4 +1,6 @@
 // Emergencies at real sites, each in the way of something else.
+#include <functional>
+
 #include "gps/reports/zoneMap.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
@@ -59,6 +61,18 @@ void play(const char* script, TrunkedRadio& radio, SimApplication& app, const Si
             next = end - 1;
         }
     }
+}
+
+std::function<void(TrunkedRadio&)> needsHelp(uint32_t fromMs, uint32_t untilMs) {
+    return [=](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(fromMs);
+        app.put(INTENT);
+        sim_RunUntil(untilMs);
+        app.del(INTENT);
+        radio.listen(2000);
+    };
 }
 
 }  // namespace
@@ -414,35 +428,18 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
             EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text() << site.printed();
             sim_RunUntil(30'000);
         };
-        const auto callsForHelp = [](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            sim_RunUntil(15'000);
-            app.put(INTENT);
-            sim_RunUntil(26'000);
-            app.del(INTENT);
-            radio.listen(2000);
-        };
-        sim_TrunkedFleet(at.system, {colleague, callsForHelp}, [&](Personality& pages) {
-            pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
-            pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
-            pages.set(numbering_emergencyToCurrent, at.system, 0, 0);
-        });
+        sim_TrunkedFleet(
+            at.system, {colleague, needsHelp(15'000, 26'000)}, [&](Personality& pages) {
+                pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
+                pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+                pages.set(numbering_emergencyToCurrent, at.system, 0, 0);
+            });
     }
 }
 
 // MPT1327 sites don't tell a group what kind of call it is in.
 TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
     const SimSite site("dmr");
-    const auto callsForHelp = [](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        sim_RunUntil(10'000);
-        app.put(INTENT);
-        sim_RunUntil(30'000);
-        app.del(INTENT);
-        radio.listen(2000);
-    };
     const auto colleague = [](const char* deed, bool hasBeenAway) {
         return [=](TrunkedRadio& radio) {
             ASSERT_TRUE(radio.awaitService());
@@ -454,8 +451,8 @@ TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
             EXPECT_EQ(isShown, hasBeenAway) << simPanel_Text();
         };
     };
-    sim_TrunkedFleet(SIM_DMR, {callsForHelp, colleague(nullptr, true), colleague("talk", false),
-                               colleague("left", false)});
+    sim_TrunkedFleet(SIM_DMR, {needsHelp(10'000, 30'000), colleague(nullptr, true),
+                               colleague("talk", false), colleague("left", false)});
 }
 
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
@@ -476,16 +473,7 @@ TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
             EXPECT_FALSE(callMgr_HasCall()) << "he has left, and stays away";
             radio.listen(4000);
         };
-        const auto callsForHelp = [](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            sim_RunUntil(15'000);
-            app.put(INTENT);
-            sim_RunUntil(30'000);
-            app.del(INTENT);
-            radio.listen(2000);
-        };
-        sim_TrunkedFleet(at.system, {colleague, callsForHelp});
+        sim_TrunkedFleet(at.system, {colleague, needsHelp(15'000, 30'000)});
     }
 }
 
