@@ -973,6 +973,21 @@ TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextIsReached) {
     }
 }
 
+TEST(DmrCalls, SpeechWakesARepeaterThatSleepsWhileAnOwnTextAwaitsItsAnswer) {
+    SimSite repeater("repeater");
+    repeater.type("idle 500");
+    for (const uint32_t talksAtMs : {4000, 4300, 6000}) {
+        SCOPED_TRACE(talksAtMs);
+        const auto sends = [talksAtMs] {
+            sim_RunUntil(2500);
+            simDmr_SendText(SIM_DMR_REPEATER, 2009, "Anybody?");
+            simDmr_Talk(talksAtMs, talksAtMs + 2000);
+        };
+        const auto hears = [talksAtMs] { EXPECT_TRUE(simDmr_HearsAt(talksAtMs + 1000)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sends), simDmr_Radio(SIM_DMR_REPEATER, hears)});
+    }
+}
+
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
     for (const uint32_t lateMs : {100, 1500}) {

@@ -15,7 +15,7 @@ constexpr uint32_t BEAT_MS = 30;
 constexpr uint64_t beatsOf(uint32_t ms) { return (ms + BEAT_MS - 1) / BEAT_MS; }
 constexpr uint64_t FRAME = 2;
 constexpr uint64_t TALKER_LOST = beatsOf(360 + 150);  // his next superframe is overdue
-constexpr uint64_t HANG = beatsOf(3000), IDLE = beatsOf(5000);
+constexpr uint64_t HANG = beatsOf(3000);
 
 struct Slot {
     SiteBurst waiting[4];  // a radio's frames aren't in step with ours
@@ -29,12 +29,15 @@ constinit struct {
     uint64_t beat;
     bool isAwake;
     uint64_t sleepsAt;
+    uint64_t idleBeats = beatsOf(5000);  // until it sleeps
     Slot slots[2];
 } self{};
 
 std::string nameOf(uint8_t slot) { return slot == 0 ? "TS1" : "TS2"; }
 
-void stayAwake(uint64_t busyUntil) { self.sleepsAt = std::max(self.sleepsAt, busyUntil + IDLE); }
+void stayAwake(uint64_t busyUntil) {
+    self.sleepsAt = std::max(self.sleepsAt, busyUntil + self.idleBeats);
+}
 
 void setAwake(bool isAwake) {
     if (self.isAwake == isAwake) return;
@@ -109,6 +112,15 @@ std::string start(unsigned) {
     return "DMR repeater, colour code 1, sends on 445.1000 MHz, listens on 435.1000 MHz";
 }
 
+bool setIdleTime(const SiteWords& arguments) {
+    const auto ms = arguments.size() == 1 ? site_Number(arguments[0], 0, 60'000) : std::nullopt;
+    if (ms) self.idleBeats = beatsOf(static_cast<uint32_t>(*ms));
+    return ms.has_value();
+}
+constexpr SiteCommand commands[] = {
+    {"idle", "MS", "sleeps when nobody has needed it for so long; 5000 at first", setIdleTime},
+};
+
 }  // namespace
 
 constinit const SiteKind dmrRepeater = {
@@ -119,4 +131,5 @@ constinit const SiteKind dmrRepeater = {
     .start = start,
     .beat = onBeat,
     .hear = hear,
+    .commands = commands,
 };

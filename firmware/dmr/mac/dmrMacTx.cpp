@@ -180,7 +180,9 @@ void begin(DmrTxJob* job) {
 }
 
 bool isUrgent(const DmrTxJob& job) {
-    return job.kind == DMR_PDU_RESPONSE || job.kind == DMR_PDU_VOICE || job.kind == DMR_PDU_CSBK;
+    constexpr DmrPduKind kinds[] = {DMR_PDU_VOICE, DMR_PDU_CSBK, DMR_PDU_RESPONSE,
+                                    DMR_PDU_PREAMBLES};
+    return std::ranges::count(kinds, job.kind) != 0;
 }
 // Speech and what others ask for don't wait for the answer of somebody who may be away, and two
 // radios that write to each other at once would else both wait in vain.
@@ -224,7 +226,7 @@ void cancelActive(DmrCancelReason reason) {
 }
 
 bool mayWakeRepeater(const DmrTxJob& job) {
-    const bool isWanted = !job.isEnding && !self.parked && self.cancelReason == DMR_CANCEL_NONE;
+    const bool isWanted = !job.isEnding && self.cancelReason == DMR_CANCEL_NONE;
     return isWanted && !job.hasWoken && job.kind != DMR_PDU_PREAMBLES && dmrWakeUp_IsSet() &&
            dmrMacCh_Mode() == DMR_MODE_REPEATER;
 }

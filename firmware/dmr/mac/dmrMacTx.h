@@ -27,13 +27,15 @@ enum DmrTxEvent : uint8_t {
     DMR_TX_START,
     DMR_TX_SENT,
     DMR_TX_NOT_SENT,
-    DMR_TX_TIME_OVER,  // for an answer, or for the repeater to wake
+    DMR_TX_TIME_OVER,  // for an answer
     DMR_TX_ANSWERED,
     DMR_TX_VOICE_STARTED,
     DMR_TX_VOICE_NOT_STARTED,
     DMR_TX_VOICE_END_WANTED,
     DMR_TX_VOICE_STOPPED,
-    DMR_TX_CANCEL = 11,
+    DMR_TX_REPEATER_AWAKE,
+    DMR_TX_REPEATER_ASLEEP,  // still
+    DMR_TX_CANCEL,
 };
 
 uint16_t dmrMacTx_SendData(const DmrSendRequest& request);

@@ -24,11 +24,11 @@ void stopListening() {
 
 void onIntervalOver(TimeoutHolder*) {
     stopListening();
-    dmrMacTx_PostEvent(DMR_TX_TIME_OVER);
+    dmrMacTx_PostEvent(DMR_TX_REPEATER_ASLEEP);
 }
 void onSync() {
     stopListening();
-    dmrMacTx_PostEvent(DMR_TX_ANSWERED);
+    dmrMacTx_PostEvent(DMR_TX_REPEATER_AWAKE);
 }
 
 DmrJobResult tryAgain(const DmrTxJob& job) {
@@ -62,7 +62,7 @@ DmrJobResult dmrWakeUp_Run(DmrTxJob& job, DmrTxEvent event) {
         return DMR_JOB_CANCELLED;
     }
     if (event == DMR_TX_SENT) return listen();
-    return event == DMR_TX_ANSWERED ? DMR_JOB_DONE : tryAgain(job);
+    return event == DMR_TX_REPEATER_AWAKE ? DMR_JOB_DONE : tryAgain(job);
 }
 
 void dmrWakeUp_Reset() {
