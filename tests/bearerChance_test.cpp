@@ -5,6 +5,7 @@
 #include <random>
 
 #include "pers/core/callArbiter.h"
+#include "pers/records/inbox.h"
 #include "platform/osClock.h"
 #include "sim/board/panel.h"
 #include "sim/testing/simApplication.h"
@@ -70,6 +71,8 @@ struct Scene {
                 note("    received " + text);
             }
         }
+        // Else the terminal alone gets what comes when eight are there.
+        osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
     }
 
     void listen(uint32_t ms) {
