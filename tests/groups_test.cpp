@@ -1,6 +1,8 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
+#include "cp/task/statusInputs.h"
 #include "pers/interface/serviceMessages.h"
 #include "settings/calls.h"
+#include "settings/dmrSystems.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
@@ -193,6 +195,26 @@ TEST_P(AtASite, PositionsAreReportedWhenDialledAndByTheClock) {
             pages.set(dataOptions_alarmOn, system, 0, 1);
             pages.set(reportTriggers_everySeconds, 0, 0, 30);
         });
+}
+
+TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(3000);
+        radio.dial("2000");
+        radio.listen(4000);
+        cp_NotifyListeners(1, true, 1);
+        radio.listen(5000);
+        EXPECT_EQ(site.timesPrinted("dispatcher: data of format 9"), 0u);
+        radio.send("86");
+        radio.listen(10'000);
+        EXPECT_EQ(site.timesPrinted("dispatcher: data of format 9"), 1u) << site.printed();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+        pages.set(dmrData_reportMode, 0, 0, 1);
+    });
 }
 
 TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {

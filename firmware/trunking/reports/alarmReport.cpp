@@ -28,6 +28,7 @@ namespace {
 constexpr uint32_t ANSWER_AFTER_MS = 100;
 constexpr uint32_t PUBLISH_EVERY_MS = 1000;
 constexpr uint32_t INPUTS_APART_MS = 2000;
+constexpr uint16_t INPUTS_NOT_REPORTED = 0x100;
 constexpr uint8_t FORMAT_ON_INPUT_CHANGE = 1;  // of the setting reportMode
 constexpr uint8_t FORMAT_LOCATION_PROTOCOL = 3;
 
@@ -117,7 +118,7 @@ constinit struct {
     bool dataIsAnswer;
 
     uint8_t inputs;
-    uint8_t reportedInputs;
+    uint16_t reportedInputs;
     bool inputsHeld;
     TimeoutHolder inputTimer{.callback = onInputsApart};
 } self{};
@@ -245,7 +246,7 @@ bool queueReport(AlarmReportKind kind, TrunkPriority priority,
                  void (*tellResult)(LocationDelivery)) {
     if (!requestTurn(priority, self.alarmClient,
                      [] { return alarmRpt_SendKind(self.waitingKind); })) {
-        if (tellResult) tellResult(LOCREP_RETRY_SOON);
+        tellResult(LOCREP_RETRY_SOON);
         return false;
     }
     self.waitingKind = kind;
@@ -346,11 +347,18 @@ void dataRpt_Stop() {
 
 void checkInputs() {
     if (self.inputs == self.reportedInputs || self.inputsHeld) return;
-    if (tcfg_Read(dmrData_reportMode) == FORMAT_ON_INPUT_CHANGE)
-        alarmRpt_Request(REPORT_INPUT_CHANGED);
     self.reportedInputs = self.inputs;
     self.inputsHeld = true;
     baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
+    if (tcfg_Read(dmrData_reportMode) == FORMAT_ON_INPUT_CHANGE)
+        alarmRpt_Request(REPORT_INPUT_CHANGED);
+}
+
+// During a call there is no turn for it.
+void onInputsReported(LocationDelivery status) {
+    if (status != LOCREP_RETRY_SOON || !self.alarmClient) return;
+    self.reportedInputs = INPUTS_NOT_REPORTED;
+    checkInputs();
 }
 
 void onInputsApart(TimeoutHolder*) {
@@ -417,7 +425,9 @@ void cpTrigger_Stop() { cp_RemoveListener(postInputs); }
 bool alarmRpt_Request(AlarmReportKind kind) {
     if (recipientFor(kind).address.value == 0) return false;
     if (isOverBearer()) return alarmRpt_SendKind(kind);
-    if (kind == REPORT_INPUT_CHANGED) return queueReport(kind, priorityByMode(), nullptr);
+    if (kind == REPORT_INPUT_CHANGED) {
+        return queueReport(kind, priorityByMode(), onInputsReported);
+    }
     if (kind != REPORT_BY_USER) sysErr_FatalStop(kind);
     return callMgr_RequestActivity(
         TRUNK_PRIORITY_REQUESTED_REPORT, self.userClient,
