@@ -414,7 +414,10 @@ TEST(Applications, AskTheUserAQuestion) {
         EXPECT_EQ(app.post("notifications/v0", question()), "5.03 Notification max reached");
         EXPECT_EQ(app.put("notifications/v0/1"), "2.04");
         EXPECT_EQ(user_Waits(16'000), USER_HOME);
-        EXPECT_EQ(app.post("notifications/v0", question()), "2.01 notifications/v0/5");
+        for (const char* place : {"5", "6", "7", "8", "9"}) {
+            EXPECT_EQ(app.post("notifications/v0", question()),
+                      std::string("2.01 notifications/v0/") + place);
+        }
         user_Presses("right");
         EXPECT_EQ(app.put("notifications/v0/5"), "2.04");
         sim_RunFor(16'000);

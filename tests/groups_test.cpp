@@ -58,6 +58,13 @@ testing::AssertionResult shows(const std::string& words, uint32_t mostMs = 5000)
     return testing::AssertionResult(simPanel_WaitFor(words, mostMs)) << simPanel_Text();
 }
 
+void reportEvery30Seconds(Personality& pages, SimSystem system) {
+    pages.set(dataOptions_reportPrefix, system, 0, system == SIM_MPT);
+    pages.set(dataOptions_reportUnit, system, 0, system == SIM_MPT ? 199 : 2000);
+    pages.set(dataOptions_alarmOn, system, 0, 1);
+    pages.set(reportTriggers_everySeconds, 0, 0, 30);
+}
+
 // How often the radio ends a transmission in that time.
 size_t turnsEnded(TrunkedRadio& radio, const SimSite& site, uint32_t ms) {
     const size_t before = site.timesPrinted("< Terminator");
@@ -189,12 +196,23 @@ TEST_P(AtASite, PositionsAreReportedWhenDialledAndByTheClock) {
             EXPECT_EQ(site.timesPrinted("dispatcher: "), 2u);
             EXPECT_TRUE(site.hasPrinted(GetParam().timedReport)) << site.printed();
         },
-        [&](Personality& pages) {
-            pages.set(dataOptions_reportPrefix, system, 0, system == SIM_MPT);
-            pages.set(dataOptions_reportUnit, system, 0, system == SIM_MPT ? 199 : 2000);
-            pages.set(dataOptions_alarmOn, system, 0, 1);
-            pages.set(reportTriggers_everySeconds, 0, 0, 30);
-        });
+        [&](Personality& pages) { reportEvery30Seconds(pages, system); });
+}
+
+TEST_P(AtASite, APositionThatIsDueDuringACallIsReportedBehindIt) {
+    const SimSystem system = GetParam().system;
+    run(
+        [&](TrunkedRadio& radio) {
+            gnssChip_SetPlace({48.1372, 11.5755});
+            radio.listen(22'000);
+            radio.dial(system == SIM_MPT ? "39" : "2000");
+            radio.listen(20'000);
+            EXPECT_FALSE(site.hasPrinted(GetParam().timedReport)) << site.printed();
+            radio.send("86");
+            radio.listen(5000);
+            EXPECT_TRUE(site.hasPrinted(GetParam().timedReport)) << site.printed();
+        },
+        [&](Personality& pages) { reportEvery30Seconds(pages, system); });
 }
 
 TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
