@@ -3,6 +3,7 @@
 #include "pers/interface/serviceMessages.h"
 #include "settings/calls.h"
 #include "settings/dmrSystems.h"
+#include "settings/links.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
@@ -168,6 +169,26 @@ TEST_P(AtASite, TheUserTakesHisTimeOverAText) {
         user_Presses(GetParam().system == SIM_DMR ? "2 0 0 0 right" : "3 9 right");
         EXPECT_TRUE(radio.awaitSite(site, "dispatcher: text \"Gm\"")) << simPanel_Text();
     });
+}
+
+// A data terminal would take it.
+TEST_P(AtASite, ATextThatFindsNoRoomIsDeclined) {
+    constexpr size_t ROOM = 8;
+    const SimSystem system = GetParam().system;
+    const auto fills = [&] {
+        sim_StartRadio();
+        sim_RunFor(5000);
+        for (size_t text = 1; text <= ROOM + 1; text++) {
+            site.type((system == SIM_MPT ? "text 200 N" : "text 2001 N") + std::to_string(text));
+            sim_RunFor(3000);
+        }
+        EXPECT_EQ(site.timesPrinted(": delivered"), ROOM) << site.printed();
+        EXPECT_TRUE(site.hasPrinted(": declined")) << site.printed();
+    };
+    sim_Fleet({{fills, [system](Personality& pages) {
+                    sim_PutIntoSystem(pages, system);
+                    pages.set(ports_map27On, 0, 0, 0);
+                }}});
 }
 
 TEST_P(AtASite, ATextToTheGroupIsNoNewsToItsWriter) {
