@@ -6,6 +6,8 @@
 #include "pers/calls/serviceWords.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
+#include "pers/interface/functionKeyMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "platform/osClock.h"
 #include "settings/ports.h"
 #include "settings/position.h"
@@ -38,6 +40,11 @@ constexpr struct {
     {ZONE_ACTION_KIND_CALL, 1},
     {ZONE_ACTION_KIND_OUTPUT_ON, 25},
     {ZONE_ACTION_KIND_TRUNKED, SIM_MPT},
+};
+constexpr RadioFunction switchable[] = {
+    FUNCTION_OUTSIDE_ALERT, FUNCTION_PUBLIC_ADDRESS, FUNCTION_TALK_AROUND, FUNCTION_DO_NOT_DISTURB,
+    FUNCTION_MONITOR_HELD,  FUNCTION_MONITOR_TIMED,  FUNCTION_LOW_POWER,   FUNCTION_SCRAMBLER,
+    FUNCTION_PRIVACY,       FUNCTION_CALL_QUEUING,
 };
 constexpr char OUTSIDE_ALL_ZONES[] = "gnss fix 47.5 8.25";
 
@@ -215,6 +222,36 @@ void write(FleetUser& user) {
     if (!choose(user, {"Texts", "New text"})) return;
     pressDigits(user, numberBetween(user, 2, 999'999));
     for (uint32_t keys = between(user, 2, 5); keys > 0; keys--) press(user, "right");
+}
+
+void askColleague(FleetUser& user) {
+    if (isTrunked() || oneIn(user, 3)) {
+        if (!choose(user, {"Statuses"})) return;
+    } else if (!choose(user,
+                       {"Calls", oneOf(user, {"Call alert", "Radio check", "Call a unit"})})) {
+        return;
+    }
+    for (uint32_t rows = between(user, 0, 3); rows > 0; rows--) press(user, "down");
+    press(user, "right");
+    if (isTrunked()) pressDigits(user, anyNumber(user) + "#");
+}
+
+void set(FleetUser& user, RadioFunction function, FunctionAction action) {
+    user.note("  function " + std::to_string(function) + " " + std::to_string(action));
+    pers_PostFor(REQUESTER_UI, FunctionRequest{.function = function, .action = action});
+}
+
+// As keys, lines and applications do.
+void useFunction(FleetUser& user) {
+    if (oneIn(user, 2)) {
+        const RadioFunction function = switchable[user.chance() % std::size(switchable)];
+        return set(user, function, oneIn(user, 3) ? FUNCTION_OFF : FUNCTION_ON);
+    }
+    const FixedFunctionRequest request{.function = between(user, 9, 57),
+                                       .parameters = {static_cast<uint16_t>(user.chance() % 3)}};
+    user.note("  fixed function " + std::to_string(request.function) + " " +
+              std::to_string(request.parameters[0]));
+    pers_PostFor(REQUESTER_UI, request);
 }
 
 void raiseAlarm(FleetUser& user) {
@@ -439,6 +476,8 @@ constexpr Happening happenings[] = {
     {"answers", 80, answer},
     {"hangs up", 60, hangUp},
     {"writes", 20, write},
+    {"asks a colleague", 20, askColleague},
+    {"uses a function", 20, useFunction},
     {"raises an alarm", 20, raiseAlarm},
     {"ends an alarm", 40, endAlarm},
     {"changes the channel", 15, changeChannel},
@@ -516,6 +555,7 @@ void FleetUser::calmDownUntil(uint32_t ms) {
     for (const char* command : {OUTSIDE_ALL_ZONES, "knob 60", "bt away Headset"})
         panel(*this, command);
     application.reset();
+    for (const RadioFunction function : switchable) set(*this, function, FUNCTION_OFF);
     // What the others did last takes a while to get here.
     for (const uint32_t leftMs : {65'000, 40'000, 15'000}) {
         waitUntil(ms - leftMs);
