@@ -105,7 +105,7 @@ TEST(Menus, TheTalkKeyReachesWhoIsUnderTheCursor) {
            {}}});
 }
 
-TEST(Menus, AGroupCallIsShownOverATextWhichStays) {
+TEST(Menus, AGroupCallIsShownOverATextWhichStaysAlsoWhenItIsAnswered) {
     play("overText", "left down right",
          {{{},
            [] {
@@ -116,6 +116,11 @@ TEST(Menus, AGroupCallIsShownOverATextWhichStays) {
            [] {
                sees("2001 / Group 101");
                sees("1/160 / G");
+           }},
+          {[] { talks("Group call"); },
+           [] {
+               sees("2001 / Group 101", 100);
+               talks("1/160 / G");
            }}});
 }
 

@@ -30,6 +30,7 @@ void dlg_OpenNotification(NotificationShow note) {
                                           reinterpret_cast<uintptr_t>(&note), note.senderUnit);
     if (mmi_GetState() != MMI_OPERATING) popup_AnswerNotification(note, NOTIFICATION_UNANSWERED);
     if (!opens) return;
+    screen_MarkNews(screen_GetTopWindow());
     mmi_RestartIdleTimerDefault();
     if (!note.announced) return;
     if (note.severity == NOTIFICATION_FAILURE) return uiEvt_PostEvent195();
@@ -58,7 +59,10 @@ bool popup_OnMessage1D57(PwWindow* window, const TaskMessageBody& notice) {
         popup_AnswerNotification(note, NOTIFICATION_NOT_SHOWN);
         return true;
     }
-    screen_ScheduleRefresh();
+    // What the user has written or dialled stays, and he goes on afterwards.
+    const bool isEntering =
+        screen_StackHasKind(SCREEN_KIND_LIST) || screen_StackHasKind(SCREEN_KIND_DIGITS);
+    if (!isEntering) screen_ScheduleRefresh();
     osMsg_Call<dlg_OpenNotification>(TASK_ID_UIMMI_ENGINE, note);
     popup_AnswerNotification(note, NOTIFICATION_SHOWN);
     return true;

@@ -768,7 +768,10 @@ bool popup_OnTalkKey(PwWindow* popup) {
 }
 
 // On a trunked system it is a screen that calls: the home screen, a list or a number that is typed.
-bool popup_LeavesTalkKey() { return uiState_IsTrunked() && uiMode_Is0(); }
+// On a channel the text stays that the user is writing while he answers a colleague.
+bool popup_LeavesTalkKey() {
+    return uiState_IsTrunked() ? uiMode_Is0() : screen_StackHasKind(SCREEN_KIND_LIST);
+}
 
 uint8_t popup_OnTimer(PwWindow* popup) {
     const PopupRecord& record = popup_GetRecord(popup);

@@ -216,9 +216,15 @@ TEST(Popup, AnApplicationLearnsWhatBecomesOfItsNote) {
         EXPECT_EQ(heard(), "shown unknown unanswered closed ");
 
         EXPECT_EQ(tell(noteOf(4, NotificationSeverity{6}, "No such severity")), HOME);
+        press("1");
+        tell(noteOf(5, NOTIFICATION_TITLED, "What is typed stays"));
+        EXPECT_EQ(press("right"), "Channel number / 1 / Clear  Select");
+        EXPECT_EQ(press("left left"), HOME);
+        EXPECT_EQ(heard(), "refused shown right ");
+
         inUi([] { uiState_SetUiMode(UI_MODE_IN_CALL); });
-        tell(noteOf(5, NOTIFICATION_WARNING, "Not during a call"));
-        EXPECT_EQ(heard(), "refused refused ");
+        tell(noteOf(6, NOTIFICATION_WARNING, "Not during a call"));
+        EXPECT_EQ(heard(), "refused ");
     });
 }
 

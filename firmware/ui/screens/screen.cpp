@@ -458,6 +458,12 @@ bool screen_StackHasEither(ScreenId first, ScreenId second) {
     return false;
 }
 
+bool screen_StackHasKind(ScreenKind kind) {
+    const PwWindow* window = screen_GetTopWindow();
+    while (descriptorOf(window) && screen_GetWindowKind(window) != kind) window = window->parent;
+    return descriptorOf(window);
+}
+
 void screen_ForEachInStack(void* data, bool (*step)(void* data, PwWindow* window, bool isTop)) {
     const PwEventScope scope;
     PwWindow* top = screen_GetTopWindow();

@@ -181,6 +181,7 @@ bool screen_HasFocus(const PwWindow* window);
 PwWindow* screen_FindInStack(ScreenId screen, uint8_t* depth);
 PwWindow* screen_FindWindow(ScreenId screen);
 bool screen_StackHasEither(ScreenId first, ScreenId second);
+bool screen_StackHasKind(ScreenKind kind);
 // From the top down, until the step answers true. It may close its window.
 void screen_ForEachInStack(void* data, bool (*step)(void* data, PwWindow* window, bool isTop));
 
