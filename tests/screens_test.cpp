@@ -168,7 +168,9 @@ TEST(Screens, ADeviceThatAsksGetsTheUsersAnswer) {
         user_Presses("right");
         EXPECT_EQ(answers, "accept ");
         EXPECT_TRUE(simPanel_WaitFor("Let Car", 5000)) << simPanel_Text();
-        user_Presses("f1");
+        simPanel_Hold("emergency", 1500);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency", 1000)) << simPanel_Text();
+        simPanel_Hold("emergency", 1500);
         EXPECT_TRUE(simPanel_WaitFor("Let Car", 5000)) << simPanel_Text();
         user_Presses("right");
         EXPECT_EQ(answers, "accept connect ");

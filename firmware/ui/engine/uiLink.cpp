@@ -3,6 +3,8 @@
 #include <utility>
 
 #include "pers/interface/bluetoothMessages.h"
+#include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "ui/engine/mmi.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -43,21 +45,27 @@ void onEvent(const BluetoothEvent& event) {
     dlg_ShowLinkEvent(event.code, name, event.value, self.linkState);
 }
 
-constexpr MsgRow messages[] = {on<BluetoothStatus::ID, onStatus>, on<BluetoothEvent::ID, onEvent>};
-
 void answer(BtMenuOperation operation) {
     if (self.report != BT_REPORT_ASKS_USER) return;
     self.report = BT_REPORT_NOTHING;  // the next device is a new question
     uiReq_DeviceAction(operation);
 }
 
-// A question that has left the display without an answer is asked again.
+// A question that has left the display without an answer is asked again, and one that had to wait
+// for the end of a call's ringing or of an emergency is asked then.
 void recheck() {
     const PwEventScope scope;
     if (mmi_GetState() != MMI_OPERATING) return;
     dlg_RepeatPairQuestion();
     if (self.report == BT_REPORT_ASKS_USER) ask();
 }
+
+constexpr MsgRow messages[] = {
+    on<JobNotice::ID, recheck>,
+    on<EmergencyNotice::ID, recheck>,
+    on<BluetoothStatus::ID, onStatus>,
+    on<BluetoothEvent::ID, onEvent>,
+};
 
 }  // namespace
 

@@ -21,6 +21,10 @@ constinit struct {
     char caller[NAME_SIZE];  // whom the user has been asked about, and hasn't answered yet
 } self{};
 
+// The keys that answer or reject a call would answer a question, and whoever calls for help has to
+// see that he does.
+bool mayAsk() { return !uiState_HoldIs5() && uiState_Emergency() == UI_EMERGENCY_NONE; }
+
 // --- How far a popup closes
 
 bool isLinkMenu(const PwWindow* window) {
@@ -241,7 +245,8 @@ bool dlg_RefreshTopList(void*, PwWindow* window, bool) {
 // A question is asked anywhere; what is under way is told only to him who looks at Bluetooth.
 bool makeRoomFor(ScreenId screen) {
     if (screen == SCREEN_LINK_QUESTION) {
-        return !screen_IsOneOf(screen_GetTopScreenId(), {SCREEN_LINK_EVENT, SCREEN_LINK_QUESTION});
+        return mayAsk() && screen_GetTopScreenId() != SCREEN_LINK_EVENT &&
+               !screen_FindWindow(SCREEN_LINK_QUESTION);
     }
     screen_ForEachInStack(nullptr, dlg_RefreshTopList);
     return screen_IsOneOf(screen_GetTopScreenId(),
@@ -297,8 +302,7 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
         sysErr_Record(348, event);
         return;
     }
-    // The keys that answer or reject a call would answer this question.
-    if (event == BT_NEWS_CALLS && uiState_HoldIs5()) {
+    if (event == BT_NEWS_CALLS && !mayAsk()) {
         self.caller[0] = '\0';
         return uiReq_DeviceAction(BT_MENU_ANSWER_CALLER, false);
     }
