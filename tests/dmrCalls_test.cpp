@@ -636,6 +636,22 @@ TEST(DmrCalls, AnAlarmIsShownAfterTheSpeechOfAnotherWhoCallsForHelp) {
                simDmr_Radio(SIM_DMR_DIRECT, alarms)});
 }
 
+TEST(DmrCalls, WhoeverAnswersACallForHelpLeavesItOnTheDisplaysOfOthers) {
+    const auto watches = [] {
+        sim_RunUntil(22'500);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / Unit 2003 / Clear"))
+            << simPanel_Text();
+    };
+    const auto answers = [] { simDmr_Talk(21'000, 23'000); };
+    const auto callsForHelp = [] {
+        sim_RunUntil(2500);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(23'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, watches), simDmr_Radio(SIM_DMR_DIRECT, answers),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+}
+
 TEST(DmrCalls, AnAlarmIsStillOneWhileOthersTalk) {
     const auto watches = [] {
         sim_RunUntil(6500);

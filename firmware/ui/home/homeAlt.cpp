@@ -240,8 +240,9 @@ void homeAlt_OnTalker(const TalkerName& talker) {
 
 void homeAlt_OnText(const CallPresentation& text) {
     if (text.mode == SHOWN_TO_NOBODY) return;
-    // Speech of others doesn't turn an alarm into a call.
-    const bool showsAlarm = !uiMode_Is0() && uiState_Call().source == STATUS_KIND_ALARM;
+    // Speech of others neither turns an alarm into a call nor hides whose it was.
+    const bool isOver = uiState_HomeContent() == CONTENT_CALL_INFO && uiState_CallIsGroupKind();
+    const bool showsAlarm = uiMode_Is0() ? isOver : uiState_Call().source == STATUS_KIND_ALARM;
     if (text.mode == SHOWN_AS_CALL && showsAlarm) return uiEvt_StopCurrent();  // and is heard
     if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
