@@ -291,6 +291,23 @@ TEST(Selcall, ThatItsUserEndsBeforeItIsAnsweredLeavesTheDisplay) {
         waits);
 }
 
+TEST(Selcall, GoesOnWhereAScanIsRefusedAmidSpeech) {
+    const auto quiet = [](Personality& pages) {
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2500, {"", CALLED, OVERHEARD}},
+            {{{"panel talk on"}}, 1000, {"p07"}},
+            {{{"g040011"}}, 500, {"e005"}},
+            {{{"panel talk off"}}, 1000, {"p08"}},
+            {{{}, {"panel talk on"}}, 500, {"", "p07 p00"}},
+            {{{speakerIs(true)}, {"panel talk off"}}, 500, {"", "p08"}},
+        },
+        quiet);
+}
+
 TEST(Selcall, ThatASilentEmergencyEndsLeavesTheDisplayAfterIt) {
     const auto shows = [](const char* text) {
         return [text] { EXPECT_TRUE(simPanel_WaitFor(text, 1000)) << simPanel_Text(); };

@@ -412,6 +412,10 @@ void activity_AbortCurrent(uint32_t reason) {
 
 // --- A new activity
 
+bool waitsForHead(const ActivityRequest& request) {
+    return self.count != 0 && request.priority < actList_Head().priority;
+}
+
 // There is one activity in the user's name: the former one goes, wherever it stands.
 void replaceForeground(uint8_t by) {
     for (uint8_t slot = 0; slot < ACT_SLOTS; slot++) {
@@ -477,11 +481,15 @@ const ChannelActivity* actList_Releasing() {
     return found == end ? nullptr : found;
 }
 
+bool actList_Refuses(const ActivityRequest& request) {
+    if (self.count == ACT_SLOTS) return true;
+    return waitsForHead(request) ? request.mandatory : pers_IsChannelHeld();
+}
+
 SubmitResult actList_Submit(const ActivityRequest& request, uint8_t* slot) {
     *slot = ACT_NO_SLOT;
-    const bool waits = self.count != 0 && request.priority < actList_Head().priority;
-    if (self.count == ACT_SLOTS) return SUBMIT_REFUSED;
-    if (waits ? request.mandatory : pers_IsChannelHeld()) return SUBMIT_REFUSED;
+    if (actList_Refuses(request)) return SUBMIT_REFUSED;
+    const bool waits = waitsForHead(request);
     const uint8_t taken = *slot = insert(request);
     if (request.foreground) replaceForeground(taken);
     if (waits) return SUBMIT_QUEUED;

@@ -83,6 +83,8 @@ enum SubmitResult : uint8_t {
     SUBMIT_REFUSED,
     SUBMIT_REFUSED_BY_SCAN,
 };
+// Whoever ends something for a request asks this first.
+bool actList_Refuses(const ActivityRequest& request);
 // The slot is ACT_NO_SLOT when refused.
 SubmitResult actList_Submit(const ActivityRequest& request, uint8_t* slot);
 

@@ -67,29 +67,30 @@ ActivityRequest backgroundRequest(ActivityKind activityKind, const BackgroundAct
     };
 }
 
-// --- A user's channel, while the radio scans
+// --- A user's channel
 
-SubmitResult submitWithinScan(const UserChannelActivity& activity) {
-    const bool free = actList_HeadSlot() != ACT_NO_SLOT && !pers_IsChannelHeld();
-    if (!free) return SUBMIT_REFUSED;
-    if (activity.mandatory && actList_Head().activityKind != ACT_KIND_SCAN) return SUBMIT_REFUSED;
-    return persScan_OnChannelRequest(activity.requester, activity.entry) ? SUBMIT_AT_HEAD
-                                                                         : SUBMIT_REFUSED_BY_SCAN;
+bool isWithinScan(const UserChannelActivity& activity) {
+    return activity.viaScan && persScan_RoutesChannels();
 }
 
-SubmitResult submitForeground(const UserChannelActivity& activity, uint8_t* slot) {
-    return submit(
-        {
-            .activityKind = ACT_KIND_CHANNEL,
-            .priority = PRIORITY_USER,
-            .target = activity.entry,
-            .mandatory = activity.mandatory,
-            .foreground = true,
-            .announced = activity.announced,
-            .requester = activity.requester,
-            .ops = activity.ops ? activity.ops : &userChan_ops,
-        },
-        slot);
+ActivityRequest foregroundRequest(const UserChannelActivity& activity) {
+    return {
+        .activityKind = ACT_KIND_CHANNEL,
+        .priority = PRIORITY_USER,
+        .target = activity.entry,
+        .mandatory = activity.mandatory,
+        .foreground = true,
+        .announced = activity.announced,
+        .requester = activity.requester,
+        .ops = activity.ops ? activity.ops : &userChan_ops,
+    };
+}
+
+bool refuses(const UserChannelActivity& activity) {
+    if (!pers_IsChannelIndexValid(activity.entry) || persScan_IsChannelRequested()) return true;
+    if (!isWithinScan(activity)) return actList_Refuses(foregroundRequest(activity));
+    if (actList_HeadSlot() == ACT_NO_SLOT || pers_IsChannelHeld()) return true;
+    return activity.mandatory && actList_Head().activityKind != ACT_KIND_SCAN;
 }
 
 // --- Release
@@ -139,21 +140,22 @@ SubmitResult pers_SubmitFollowActivity(const BackgroundActivity& activity, uint8
 }
 
 SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot) {
-    sendJob_LeaveUndialled();
-    callSess_StopAll();
-    return submit(
-        {
-            .activityKind = ACT_KIND_SCAN,
-            .priority = PRIORITY_USER,
-            .target = activity.list,
-            .alternative = activity.channel,
-            .listKind = activity.listKind,
-            .listMode = activity.listMode,
-            .foreground = true,
-            .requester = activity.requester,
-            .ops = activity.ops,
-        },
-        slot);
+    const ActivityRequest request{
+        .activityKind = ACT_KIND_SCAN,
+        .priority = PRIORITY_USER,
+        .target = activity.list,
+        .alternative = activity.channel,
+        .listKind = activity.listKind,
+        .listMode = activity.listMode,
+        .foreground = true,
+        .requester = activity.requester,
+        .ops = activity.ops,
+    };
+    if (!actList_Refuses(request)) {
+        sendJob_LeaveUndialled();
+        callSess_StopAll();
+    }
+    return submit(request, slot);
 }
 
 void pers_EndForOtherChannel() {
@@ -165,12 +167,14 @@ void pers_EndForOtherChannel() {
 
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot) {
     if (slot) *slot = ACT_NO_SLOT;
-    if (!pers_IsChannelIndexValid(activity.entry)) return SUBMIT_REFUSED;
+    if (refuses(activity)) return SUBMIT_REFUSED;
     pers_EndForOtherChannel();
-    if (persScan_IsChannelRequested()) return SUBMIT_REFUSED;
-    const bool withinScan = activity.viaScan && persScan_RoutesChannels();
-    const SubmitResult result =
-        withinScan ? submitWithinScan(activity) : submitForeground(activity, slot);
+    SubmitResult result = SUBMIT_AT_HEAD;
+    if (!isWithinScan(activity)) {
+        result = submit(foregroundRequest(activity), slot);
+    } else if (!persScan_OnChannelRequest(activity.requester, activity.entry)) {
+        result = SUBMIT_REFUSED_BY_SCAN;
+    }
     if (result <= SUBMIT_QUEUED) self.lastUserTarget = activity.entry;
     return result;
 }

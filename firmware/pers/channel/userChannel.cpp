@@ -334,7 +334,8 @@ constexpr ActivityOps userChan_ops = {
 };
 
 void pers_StartUserChannelService(const UserChannelRequest& request) {
-    if (!emergencyChannel_Refuses(SERVICE_USER_CHANNEL)) pers_EndForOtherChannel();
+    const bool isAwaited = pers_CurrentServiceKind() != SERVICE_NONE;
+    if (isAwaited && !emergencyChannel_Refuses(SERVICE_USER_CHANNEL)) pers_EndForOtherChannel();
     auto* job = osHeap_New<Job>();
     *job = {request};
     pers_StartService(ACT_NO_TARGET, SERVICE_USER_CHANNEL, request.requester, job, handlers);
