@@ -942,7 +942,8 @@ TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
             buttons_Talk(true);
             sim_RunFor(2000);
         };
-        const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4500)); };
+        const uint32_t pressMs = 2000 + lateMs + (callsUnit ? 300 : 0);
+        const auto hears = [&] { EXPECT_TRUE(simDmr_HearsAt(pressMs + 1000)); };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
     };
     test(200, false);  // it is being sent
@@ -969,23 +970,33 @@ TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {
     }
 }
 
-TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextIsReached) {
-    const auto calls = [] {
-        sim_RunUntil(2500);
-        simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
-        sim_RunFor(300);
-        SimController().ask("d72002");
-        simDmr_Talk(3600, 6000);
-    };
-    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(5500)); };
-    const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(5500)); };
-    for (const bool asksFirst : {false, true}) {
-        SCOPED_TRACE(asksFirst);
+TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextOrRequestIsReached) {
+    const auto test = [](const char* request, bool asksFirst) {
+        SCOPED_TRACE(testing::Message() << request << " " << asksFirst);
+        const auto calls = [request] {
+            SimController port;
+            sim_RunUntil(2500);
+            if (*request != '\0') {
+                port.send(request);
+            } else {
+                simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+            }
+            sim_RunFor(300);
+            port.ask("d72002");
+            simDmr_Talk(3600, 6000);
+            EXPECT_EQ(simPanel_Text(), "In call / Base / End");
+        };
+        const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(5500)); };
+        const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(5500)); };
         const auto change = [&](Personality& pages) {
             pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, asksFirst);
+            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, change),
                    simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, other)});
+    };
+    for (const char* request : {"", "d98200909", "d912009"}) {
+        for (const bool asksFirst : {false, true}) test(request, asksFirst);
     }
 }
 

@@ -306,6 +306,49 @@ TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asker), simDmr_Radio(SIM_DMR_DIRECT, colleague)});
 }
 
+TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {
+    struct Case {
+        const char* request;
+        const char* behindAlarm;
+        const char* behindSpeech;
+    };
+    constexpr Case cases[] = {
+        {"d922009", "No answer / Cancel  Retry", "No answer / Cancel  Retry"},
+        {"d912009", "Not delivered / Cancel  Retry", "Not delivered / Cancel  Retry"},
+        {"d98200909", "Not delivered / Cancel  Retry", "This has not / worked / Clear"}};
+    const auto answered = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    for (const auto& [request, behindAlarm, behindSpeech] : cases) {
+        for (const bool isAlarm : {false, true}) {
+            SCOPED_TRACE(testing::Message() << request << " " << isAlarm);
+            const std::string call =
+                isAlarm ? "Emergency call / Base / End  Answer" : "Base / Group 101 / End";
+            const auto asks = [&] {
+                SimController port;
+                sim_RunUntil(2500);
+                port.send(request);
+                for (const uint32_t ms : {4000, 9500}) {  // the outcome comes between them
+                    sim_RunUntil(ms);
+                    EXPECT_EQ(simPanel_Text(), call);
+                }
+                sim_RunUntil(14'000);
+                if (isAlarm) simPanel_Press("left");
+                sim_RunUntil(15'000);
+                EXPECT_EQ(simPanel_Text(), isAlarm ? behindAlarm : behindSpeech);
+            };
+            const auto calls = [&] {
+                sim_RunUntil(3000);
+                if (isAlarm) SimController().ask("f20", 50);
+                if (!isAlarm) simDmr_Talk(3000, 10'000);
+                sim_RunUntil(15'000);
+            };
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, answered),
+                       simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_OnlyAlarms)});
+        }
+    }
+}
+
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/transmit/txEngine.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
@@ -152,7 +153,9 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     self.value = value != 0 ? value : 1;
     self.speechWaits = false;
     baseLib_TimeoutCancel(&self.untilSent);
-    return self.service != std::end(services) && dmrExchange_Start(self.exchange);
+    const bool begins = self.service != std::end(services) && dmrExchange_Start(self.exchange);
+    if (cp_Path4OrAuxActive()) giveWayToSpeech();
+    return begins;
 }
 bool dmrConv_RequestRuns() { return self.exchange.active; }
 

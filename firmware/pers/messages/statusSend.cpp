@@ -40,6 +40,14 @@ constinit struct {
     uint16_t status;
     CountedText<33> statusText;
 
+    // What has begun. While others run on top of it the display is theirs, and its outcome waits.
+    const void* running;
+    std::optional<Requester> requester;
+    CallRecord shown;
+    bool isHidden;  // others have been shown since
+    std::optional<JobNotice> lateOutcome;
+    std::optional<DmrResult> lateResult;
+
     TypedCall last;
     std::optional<OutgoingStatus> retry;
     std::optional<uint32_t> marked;
@@ -58,9 +66,37 @@ void tellLater(Requester requester, JobClass jobClass, JobCode code, bool isSpec
     osMsg_Call<tell>(TASK_ID_PERS, requester, jobClass, code, isSpecial);
 }
 
-Requester currentRequester() {
-    Requester requester;
-    return pers_CurrentServiceContext(&requester) ? requester : pers_OwnRequester();
+Requester currentRequester() { return self.requester.value_or(pers_OwnRequester()); }
+
+void begin(const void* data, Requester requester) {
+    self.running = data;
+    self.requester = requester;
+    self.isHidden = false;
+}
+bool isBelowOthers() { return self.running && pers_CurrentServiceData() != self.running; }
+
+ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
+    const ArbitrateAnswer answer = pers_ArbitrateForMessage(newcomer);
+    self.isHidden |= answer == ARBITRATE_NEST;
+    return answer;
+}
+
+void show(const CallRecord& record) {
+    self.shown = record;
+    if (!isBelowOthers()) pers_PostRequest1c13(currentRequester(), record);
+}
+// An outcome alone would tell nobody what it is about.
+void showAgain() {
+    if (std::exchange(self.isHidden, false)) pers_PostRequest1c13(currentRequester(), self.shown);
+}
+
+void tellOutcome(const JobNotice& outcome) {
+    if (isBelowOthers()) {
+        self.lateOutcome = outcome;
+        return;
+    }
+    showAgain();
+    pers_PostResultNoticeFrom(currentRequester(), outcome);
 }
 
 CallRecord outgoingRecord(ChannelEntry channel, uint32_t callType, uint32_t number, bool toGroup) {
@@ -87,10 +123,21 @@ bool isCallOfOthersShown() {
     return pers_IsRequestLockTaken() && (current == SERVICE_NONE || pers_IsReceivedCall(current));
 }
 
+void sigCall_OnDmrResult(DmrResult result);
+
+// The display is free again.
+bool release(void* data) {
+    if (data != self.running) return true;
+    self.running = nullptr;
+    if (self.lateOutcome) tellOutcome(*std::exchange(self.lateOutcome, {}));
+    if (self.lateResult) sigCall_OnDmrResult(*std::exchange(self.lateResult, {}));
+    return true;
+}
+
 // --- A status
 
 void tellOf(const StatusContext& status, JobClass jobClass, JobCode code) {
-    tell(status.requester, jobClass, code, status.isSpecial);
+    tellOutcome({.result = {jobClass, code, status.isSpecial}});
 }
 void endStatus(Indication indication) { pers_TellService(SERVICE_STATUS, indication); }
 
@@ -102,7 +149,7 @@ void sigCall_OnStatusStarted(uint8_t user, uintptr_t) {
     if (status.isSpecial) record.style = CALL_STYLE_SECRET;
     record.slot.name.set(status.text.text);
     record.slot.number = status.value;
-    pers_PostRequest1c13(status.requester, record);
+    show(record);
 }
 
 void sigCall_OnStatusRejectedByCp(uint8_t user, uintptr_t, uint32_t reasons) {
@@ -145,6 +192,7 @@ constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusR
 void sigCall_OnStatusStart(void* data) {
     auto& status = *static_cast<StatusContext*>(data);
     status.hasBegun = true;
+    begin(data, status.requester);
     const DataSendBlock block{.dataKind = DATA_STATUS,
                               .status = status.value,
                               .destination = status.number,
@@ -161,27 +209,27 @@ void sigCall_OnStatusRefused(Requester requester, void* data) {
 // The question whether to try again may end, by a key or by its time, just as somebody calls for
 // help. That call stays.
 void sigCall_FinishStatus() {
-    if (isCallOfOthersShown()) {
+    if (isCallOfOthersShown() || isBelowOthers()) {
         self.retry.reset();
         return forgetPrepared();
     }
-    tellLater(self.retry ? self.retry->requester : currentRequester(), JOB_CLEARED, JOB_CANCELLED);
+    tellLater(currentRequester(), JOB_CLEARED, JOB_CANCELLED);
     self.retry.reset();
     forgetPrepared();
 }
 
-// What ends others, such as an emergency, would else end one that still waits, and nobody would
-// hear of it.
+// The end of others that have run on top of it, or while it waited, isn't its own.
 template <class Context>
 IndicationAnswer sigCall_StatusFilter(Indication indication, void* data) {
-    const bool isMeant =
-        static_cast<const Context*>(data)->hasBegun && indication != INDICATION_LOCK_FREE;
+    const bool isOutcome =
+        indication >= INDICATION_STATUS_OVER && indication <= INDICATION_CALL_TYPE_DONE;
+    const bool isMeant = static_cast<const Context*>(data)->hasBegun &&
+                         (isOutcome || indication == INDICATION_MAKE_WAY);
     return isMeant ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
-ArbitrateAnswer sigCall_StatusArbitrate(bool, ServiceKind newcomer, void* data) {
-    if (newcomer == SERVICE_TALK_KEY) return ARBITRATE_NEST;
-    if (newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_WAIT;
+ArbitrateAnswer sigCall_StatusArbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
+    if (newcomer != SERVICE_EMERGENCY_CHANNEL) return arbitrate(forNewcomer, newcomer, data);
     static_cast<StatusContext*>(data)->isFinished = true;
     sigCall_FinishStatus();
     return ARBITRATE_YIELD;
@@ -194,6 +242,7 @@ constexpr ServiceHandlers statusService = {
     .filter = sigCall_StatusFilter<StatusContext>,
     .arbitrate = sigCall_StatusArbitrate,
     .rejected = sigCall_OnStatusRefused,
+    .releaseData = release,
 };
 
 void sendSelectedStatus(const PersMessage& request, ChannelEntry channel, uint32_t number,
@@ -222,13 +271,13 @@ ServiceKind serviceOf(uint32_t callType) {
 }
 
 void endTyped(uintptr_t serviceKind, Indication indication) {
-    if (pers_CurrentServiceKind() == serviceKind) pers_RaiseIndication(indication);
+    pers_TellService(static_cast<ServiceKind>(serviceKind), indication);
 }
 
 constexpr ChannelUserOps typeOps = {
     .refused =
         [](uint8_t, uintptr_t serviceKind, uint32_t) {
-            tell(currentRequester(), JOB_FAILED, JOB_NOT_SENT);
+            tellOutcome({.result = {JOB_FAILED, JOB_NOT_SENT}});
             endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED);
         },
     .ended = [](uint8_t,
@@ -242,6 +291,7 @@ constexpr ChannelUserOps typeOps = {
 void sigCall_OnTypeStart(void* data) {
     auto& call = *static_cast<CallTypeContext*>(data);
     call.hasBegun = true;
+    begin(data, call.requester);
     if (sigTx_IsBusy() || !pers_TryTakeRequestLock(0, &call.lock)) {
         tell(call.requester, JOB_FAILED, JOB_NOT_STARTED);
         pers_RaiseIndication(INDICATION_CALL_TYPE_REFUSED);
@@ -257,7 +307,7 @@ void sigCall_OnTypeStart(void* data) {
                       pers_AreBothFlagsSet());
     CallRecord record = outgoingRecord(call.channel, call.callType, call.number, false);
     record.holdsRequestLock = call.lock;
-    pers_PostRequest1c13(call.requester, record);
+    show(record);
 }
 
 // The outcome of the call before may free the lock when this one has begun.
@@ -274,22 +324,22 @@ void sigCall_OnTypeRejected(Requester requester, void*) {
     pers_PostRequest1c1d(requester, CallFlag{.on = false});
 }
 
-ArbitrateAnswer sigCall_TypeArbitrate(bool, ServiceKind newcomer, void*) {
-    const bool wantsToSpeak = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
-    if (wantsToSpeak) dmrConv_PostGiveWayToSpeech();
-    return ARBITRATE_WAIT;
-}
-
 constexpr ServiceHandlers typeService = {
     .start = sigCall_OnTypeStart,
     .end = [](Requester requester, void* data,
               uint32_t) { sigCall_OnTypeRejected(requester, data); },
     .filter = sigCall_TypeFilter,
-    .arbitrate = sigCall_TypeArbitrate,
+    .arbitrate = arbitrate,
     .rejected = sigCall_OnTypeRejected,
+    .releaseData = release,
 };
 
 void sigCall_OnDmrResult(DmrResult result) {
+    if (isBelowOthers()) {
+        self.lateResult = result;
+        return;
+    }
+    showAgain();
     const Requester requester = currentRequester();
     const bool wasMonitor = self.last.callType == REQUESTED_MONITOR;
     switch (result.outcome) {

@@ -213,20 +213,12 @@ IndicationAnswer filter(Indication indication, void* data) {
     return isOver ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
-// A colleague's call for help is shown at once, and the user's own speech begins at once: the text
-// waits for its answer meanwhile.
-ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
-    const bool isUrgent = newcomer == SERVICE_RECEIVED_ALARM ||
-                          newcomer == SERVICE_RECEIVED_EMERGENCY || newcomer == SERVICE_TALK_KEY ||
-                          newcomer == SERVICE_DMR_CALL;
-    return isUrgent ? ARBITRATE_NEST : ARBITRATE_WAIT;
-}
-
 constexpr ServiceHandlers textService = {
     .start = textMsg_OnActive,
     .end = [](Requester, void* data, uint32_t) { giveUp(data, TEXT_NO_CHANNEL); },
     .filter = filter,
-    .arbitrate = arbitrate,
+    .arbitrate = [](bool, ServiceKind newcomer,
+                    void*) { return pers_ArbitrateForMessage(newcomer); },
     .rejected = [](Requester, void* data) { giveUp(data, TEXT_BUSY); },
 };
 

@@ -169,6 +169,7 @@ void open(Key& key) {
                         .priority = setting(key, transmitKey_priority),
                         .emergency = self.emergency,
                         .skipsSteps = key.hasCalled});
+    if (pers_IsProfileType6(key.channel)) dmrConv_PostGiveWayToSpeech();
 }
 
 void forAllThatAwaitChannel(void (*act)(Key& key)) {

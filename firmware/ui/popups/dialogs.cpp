@@ -300,11 +300,10 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
     }
     if (message.id == SIGNAL_CALL_BEGINS) widget_PostPersCommand(CANCELLED);
     if (message.id == CallNotice::ID) {
-        const CallRecord& call = static_cast<const CallNotice&>(message).call;
         // For an outgoing one the engine has opened a new popup, and has closed this one.
-        const bool replaces = call.callType == CALL_TYPE_SHORT_SERVICE &&
-                              uiState_UnitWord656() == CHANNEL_SIGNALS_DMR;
-        if (replaces && call.incoming) popup_Dismiss(event.window);
+        const CallRecord& call = static_cast<const CallNotice&>(message).call;
+        const bool isDmr = uiState_UnitWord656() == CHANNEL_SIGNALS_DMR;
+        if (isDmr && call.incoming) popup_Dismiss(event.window);
     }
     return false;
 }
