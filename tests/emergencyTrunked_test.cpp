@@ -276,11 +276,11 @@ TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
 }
 
 // Neither is heard while both talk, also if the second one calls in the middle of the first one's
-// turn.
+// turn, or both leave the same call of a colleague.
 TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
     constexpr uint32_t START_MS = 10'000, SOON_MS = 25'000;
     for (const Sites& at : sites) {
-        for (const uint32_t laterMs : {0, 900, 5000}) {
+        for (const uint32_t laterMs : {0, 200, 900, 5000}) {
             SCOPED_TRACE(at.site + std::to_string(laterMs));
             const SimSite site(at.site);
             const auto part = [&](TrunkedRadio& radio, uint32_t startMs) {
@@ -303,7 +303,15 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
             };
             const auto later = [&](TrunkedRadio& radio) { part(radio, START_MS + laterMs); };
             const auto first = [&](TrunkedRadio& radio) { part(radio, START_MS); };
-            sim_TrunkedFleet(at.system, {first, later});
+            std::vector<TrunkedPart> parts = {first, later};
+            if (laterMs == 200) {
+                parts.push_back([&](TrunkedRadio& radio) {
+                    ASSERT_TRUE(radio.awaitService());
+                    sim_RunUntil(START_MS - 3000);
+                    simPanel_Hold("talk", 2500);
+                });
+            }
+            sim_TrunkedFleet(at.system, parts);
         }
     }
 }

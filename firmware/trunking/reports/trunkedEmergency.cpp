@@ -75,8 +75,9 @@ enum Wish : uint8_t { WISH_NONE, WISH_COUNTDOWN, WISH_START };
 enum CyclePhase : uint8_t { CYCLE_PAUSED, CYCLE_TRANSMITS, CYCLE_LISTENS };
 enum FirstTurn : uint8_t {
     FIRST_TALKS,
-    FIRST_SENSES,   // whether somebody talks: on an analog channel both could at once
-    FIRST_LISTENS,  // somebody else's emergency has just begun in the same call
+    FIRST_SENSES,     // whether somebody talks: on an analog channel both could at once
+    FIRST_GIVES_WAY,  // the same, behind whoever has begun the call
+    FIRST_LISTENS,    // somebody else's emergency has just begun in the same call
 };
 
 // Whose turn it is in the present call. Nothing of it outlives that.
@@ -157,6 +158,10 @@ void barCalls(bool bars) {
     const bool isUnchanged = svcFlag_Is1Set() && svcFlag_Is2Set();
     svcFlag_Clear(false, SERVICE_FLAG_BOTH);
     if (isUnchanged && self.barredBefore != 0) svcFlag_Set(false, self.barredBefore);
+}
+
+bool isOnAnalogChannel() {
+    return !self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
 }
 
 ParamNumberingEmergencyStatus statusMode() {
@@ -263,16 +268,20 @@ void keyAgain(TimeoutHolder* timer) {
     baseLib_TimeoutArm(timer, KEY_AGAIN_MS);
 }
 
-// Of several who wait for the end of somebody's speech hardly two begin at once. They wouldn't hear
-// each other, and nobody would understand them. First come those who haven't been heard yet, by the
-// numbers of their radios, which follow each other in a fleet. Then comes whoever has listened to
-// the most turns since his own: no two have listened to as many, unless they have talked at once.
+// Of several who wait for their turn hardly two begin at once. They wouldn't hear each other, and
+// nobody would understand them. First come those who haven't been heard yet, by the numbers of
+// their radios: those of a fleet follow each other, or differ by tens. Then comes whoever has
+// listened to the most turns since his own: no two have listened to as many, unless they have
+// talked at once.
+constexpr uint32_t FIRST_PLACES = 7, APART_MS = 200;
+uint32_t firstPlace() { return tcfg_GetOwnAddressParts().ident % FIRST_PLACES; }
+
 void takePlace(uint64_t heardMs) {
-    constexpr uint32_t FIRST_PLACES = 5, MOST_TURNS = 3, APART_MS = 200, SHORTEST_TURN_MS = 1500;
+    constexpr uint32_t MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
-    uint32_t place = tcfg_GetOwnAddressParts().ident % FIRST_PLACES;
+    uint32_t place = firstPlace();
     if (turns.hasTalked)
         place = FIRST_PLACES + 2 * (MOST_TURNS - turns.turnsHeard) + baseLib_Random(2);
     const uint32_t ms = 1 + place * APART_MS;
@@ -406,10 +415,12 @@ void enterTransmit() {
 
 // Of two who call for help at the same moment nobody would ever be heard if their turns were equal.
 void enterListen() {
-    constexpr uint32_t LONGER_MS = 2000, SENSE_MS = 300, SENSE_OTHERS_CALL_MS = 1000;
+    constexpr uint32_t LONGER_MS = 2000, SENSE_MS = 300, GIVE_WAY_FIRST_MS = 800;
     self.cycle = CYCLE_LISTENS;
-    if (std::exchange(self.turns.first, FIRST_TALKS) == FIRST_SENSES)
-        return startCycleTimer(self.turns.isShared ? SENSE_OTHERS_CALL_MS : SENSE_MS);
+    const FirstTurn first = std::exchange(self.turns.first, FIRST_TALKS);
+    if (first == FIRST_SENSES) return startCycleTimer(SENSE_MS);
+    if (first == FIRST_GIVES_WAY)
+        return startCycleTimer(GIVE_WAY_FIRST_MS + firstPlace() * APART_MS);
     startCycleTimer(tcfg_Read(trunkEmergency_listenSeconds) * 1000 + baseLib_Random(LONGER_MS));
 }
 
@@ -559,15 +570,18 @@ void emerg_OnCallSetUp() {
     }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
-    if (!self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT)
-        self.turns.first = FIRST_SENSES;
+    if (isOnAnalogChannel() && self.turns.first == FIRST_TALKS) self.turns.first = FIRST_SENSES;
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
 void emerg_OnOthersCall(bool isEmergency) {
     if (!hasBegun()) return;
     self.turns.isShared = true;
-    if (isEmergency) self.turns.first = FIRST_LISTENS;
+    if (isOnAnalogChannel()) {
+        self.turns.first = FIRST_GIVES_WAY;
+    } else if (isEmergency) {
+        self.turns.first = FIRST_LISTENS;
+    }
 }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {

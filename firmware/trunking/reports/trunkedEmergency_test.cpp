@@ -68,7 +68,7 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
         hunt_SendCallActivityB(CALL_ACTIVITY_ON);
         EXPECT_EQ(askedWithin(15'000), "") << "the dispatcher speaks";
         hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
-        EXPECT_EQ(askedWithin(2100), "down ") << "others may have waited for longer";
+        EXPECT_EQ(askedWithin(2500), "down ") << "others may have waited for longer";
 
         simPanel_Hold("talk", 12'000);
         EXPECT_TRUE(askedWithin(100).ends_with("up ")) << "the user has talked past the turn's end";
