@@ -17,6 +17,7 @@
 #include "settings/controls.h"
 #include "settings/radio.h"
 #include "sim/air/air.h"
+#include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/frontPanel.h"
@@ -157,6 +158,27 @@ TEST(Lines, OneOfTwoSwitchesThatIsLetGoLeavesTheOtherOneItsEffect) {
             tap(SPARE);
             sim_RunFor(500);
             EXPECT_TRUE(transmits());
+        }));
+    }
+}
+
+TEST(Lines, OneThatIsLetGoInADisabledRadioEndsWhatItHasBegun) {
+    const auto isOpen = [] { return panel_Do("audio").text.starts_with("speaker open"); };
+    for (const InputFunction function : {INPUT_FN_SILENCE, INPUT_FN_SPEAKER_OFF, INPUT_FN_LISTEN}) {
+        SCOPED_TRACE(function);
+        Personality pages = pages_Default();
+        wireSpare(pages, function);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            hold(SPARE, true, 300);
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_KILLED);
+            sim_RunFor(500);
+            hold(SPARE, false, 500);
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
+            sim_RunFor(3000);
+            EXPECT_FALSE(isOpen());
+            air_PutTestCarrier(440'100'000, -700, 0);
+            sim_RunFor(1000);
+            EXPECT_TRUE(isOpen());
         }));
     }
 }

@@ -404,11 +404,9 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
     // Of two switches for the same, one has been let go. A selector reads all its lines.
     const bool looksItself = row.run == selLine_OnInput || row.run == onEmergency;
     if (!event.active && !looksItself && ioFn_CountActive(event.function) != 0) return;
-    if (isClosed(row.closedBy)) {
-        // A key that went down before the radio was disabled would stay down for ever.
-        if (row.run == onTalk && !event.active) onTalk(event);
-        return;
-    }
+    // What began before the radio was disabled would else go on for ever.
+    const bool endsSomething = !event.active && row.run != selLine_OnInput;
+    if (!endsSomething && isClosed(row.closedBy)) return;
     if (row.run != nullptr) row.run(event);
     actRep_ReportActivity();
 }
