@@ -31,7 +31,7 @@ constexpr uint32_t START_MS = 2000;
 constexpr uint32_t VISIT_MS = 120'000;  // the longest one of a technician
 
 // The calm part of a shift, from its beginning.
-constexpr uint32_t EXAMINED_MS = 70'000, TURNS_MS = 90'000, TURN_MS = 18'000;
+constexpr uint32_t EXAMINED_MS = 70'000, TURNS_MS = 90'000, TURN_MS = 19'000;
 constexpr uint32_t CALM_MS = TURNS_MS + FLEET_RADIOS * TURN_MS;
 
 // Of one radio, through all its starts.
@@ -83,7 +83,7 @@ void onEnd(RunEnd end) {
     if (end == RUN_END_WATCHDOG) complain("its watchdog has run out");
 }
 
-// --- A call and a text from each radio to the next
+// --- A call, a text and a status from each radio to the next
 
 std::string textOf(unsigned unit, uint32_t turnMs) {
     return std::to_string(unit) + " at " + std::to_string(turnMs / 1000);
@@ -103,6 +103,8 @@ void callNext(FleetUser& user, uint32_t turnMs) {
     app.hangUp();
     user.waitUntil(turnMs + 12'000);
     expect("the answer to its text", app.sendText(next.c_str(), textOf(self.unit, turnMs)), "2.01");
+    user.waitUntil(turnMs + 15'000);
+    expect("the answer to its status", app.sendStatus(next.c_str(), self.unit), "2.01");
     self.record->calls++;
 }
 
@@ -118,6 +120,7 @@ void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
     expect("what it plays", audioPage_Text(), "speaker open");
     user.waitUntil(turnMs + TURN_MS - 100);
     expect("the text to it", app.latestText(), "received '" + textOf(caller, turnMs));
+    expect("the status to it", app.latestStatus(), "received " + std::to_string(caller));
 }
 
 // --- One start of a radio. It joins the shift wherever that has got to.

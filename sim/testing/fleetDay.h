@@ -3,7 +3,7 @@
 //
 // The day has shifts of a quarter of an hour, each with a channel or a system where most radios
 // meet. Its last three minutes are calm: then every radio is examined (fleetHealth.h), calls the
-// next one and writes to it.
+// next one, writes to it and sends it a status.
 #pragma once
 #include <cstdint>
 

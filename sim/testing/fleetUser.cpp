@@ -6,9 +6,11 @@
 #include "pers/calls/serviceWords.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionKeyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/ports.h"
 #include "settings/position.h"
 #include "settings/radio.h"
@@ -254,6 +256,12 @@ void useFunction(FleetUser& user) {
     pers_PostFor(REQUESTER_UI, request);
 }
 
+void watchOver(FleetUser& user, bool isOn) {
+    user.note(isOn ? "  is watched over" : "  isn't watched over");
+    pers_PostFor(REQUESTER_UI, AlarmEnable{.enabled = isOn, .code = ALARM_SWITCHED_BY_USER});
+}
+void workAlone(FleetUser& user) { watchOver(user, !oneIn(user, 4)); }
+
 void raiseAlarm(FleetUser& user) {
     if (oneIn(user, 3)) return user.note("  " + applicationOf(user).put(EMERGENCY));
     if (oneIn(user, 3)) return keep(user, "line 33 1", between(user, 100, 3000), "line 33 0");
@@ -478,6 +486,7 @@ constexpr Happening happenings[] = {
     {"writes", 20, write},
     {"asks a colleague", 20, askColleague},
     {"uses a function", 20, useFunction},
+    {"works alone", 10, workAlone},
     {"raises an alarm", 20, raiseAlarm},
     {"ends an alarm", 40, endAlarm},
     {"changes the channel", 15, changeChannel},
@@ -567,6 +576,7 @@ void FleetUser::calmDownUntil(uint32_t ms) {
         if (radioSvc_IsStunnedOrKilled()) setDisabled(*this, false);
         if (bearer) bearer->withdraw();
         inspector.del(EMERGENCY);
+        watchOver(*this, false);
         inspector.hangUp();
         if (!isTrunked()) command(*this, "f50");  // the speaker may sound again
         goHome(*this);
@@ -597,6 +607,11 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
     pages.set(radio_startsIn, 0, 0, 1);
     simUpdates_PutKey(pages);
     pages.set(otap_unit, 0, 0, 257);  // each has a server of its own
+    for (const uint16_t record : {0, 1}) {
+        pages.set(manDown_feature, record, 0, MAN_DOWN_FEATURE_SWITCHABLE);
+        pages.set(manDown_machines, record, 0, MAN_DOWN_MACHINES_TILT_AND_INACTIVITY);
+        pages.set(manDown_inactiveSeconds, record, 0, 30);
+    }
     constexpr uint32_t DEGREE = 600'000;
     for (uint32_t zone = 0; zone < std::size(zones); zone++) {
         pages.set(zonePoint_latitude, zone, 0, (476 + zone) * DEGREE / 10);
