@@ -293,6 +293,13 @@ void tellOwner(uint8_t slot, bool comesBack) {
     if (comesBack && ops.activeAgain) ops.activeAgain(slot, {requester.unit, HOST_COMES_BACK});
 }
 
+// Another service may run on top of the one that has asked for the channel.
+void tellServices(Indication indication) {
+    if (pers_CurrentServiceKind() != SERVICE_USER_CHANNEL)
+        pers_TellService(SERVICE_USER_CHANNEL, indication);
+    pers_RaiseIndication(indication);
+}
+
 void tellNeighbours(const ChannelActivity& activity, bool comesBack) {
     const bool isChannel = activity.activityKind == ACT_KIND_CHANNEL;
     if (activity.foreground && !comesBack) {
@@ -307,7 +314,7 @@ void tellNeighbours(const ChannelActivity& activity, bool comesBack) {
     }
     tellInbox(activity);
     if (!std::exchange(self.hasBeenActive, true)) persScan_AnnounceReset();
-    if (activity.foreground) pers_RaiseIndication(INDICATION_ON_CHANNEL);
+    if (activity.foreground) tellServices(INDICATION_ON_CHANNEL);
 }
 
 // Somebody may have waited for a channel that no scan takes away.
@@ -375,7 +382,7 @@ void failForeground(uint8_t slot, uint32_t reason) {
         }
     }
     pers_ResolvePendingSelection(SELECTION_REFUSED, ACT_NO_TARGET);
-    pers_RaiseIndication(INDICATION_START_FAILED);
+    tellServices(INDICATION_START_FAILED);
 }
 
 void failBackground(uint8_t slot, uint32_t reason) {
