@@ -970,6 +970,27 @@ TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {
     }
 }
 
+TEST(DmrCalls, WhoeverIsCalledAmidAnOwnTextHearsOnceHowItWent) {
+    for (const auto kind : {PROFILE_TEXT_KIND_OWN_FRAMES, PROFILE_TEXT_KIND_IP}) {
+        SCOPED_TRACE(kind);
+        const auto confirmed = [kind](Personality& pages) {
+            pages.set(profile_textKind, SIM_DMR_PROFILE, 0, kind);
+            pages.set(ports_asksAnswerDmr, 0, 0, 1);
+            pages.set(ports_sendsIdentity, 0, 0, 1);
+        };
+        const auto sends = [] {
+            Shown shown;
+            sim_RunUntil(2500);
+            simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+            const std::string told = shown.until(20'000);
+            EXPECT_EQ(simDmr_Count(told, "outcome 5"), 1u) << told;
+        };
+        const auto calls = [] { simDmr_Talk(3100, 9000); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends, confirmed),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls, confirmed)});
+    }
+}
+
 TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextOrRequestIsReached) {
     const auto test = [](const char* request, bool asksFirst) {
         SCOPED_TRACE(testing::Message() << request << " " << asksFirst);

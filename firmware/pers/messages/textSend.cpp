@@ -52,8 +52,9 @@ void textMsg_Finish() {
     if (completed) completed();
 }
 
+// Nothing, if it has been given up: its sender has been told so.
 void finishWith(TextOutcome outcome, TextRefusal reason = {}) {
-    textMsg_PostResult(self.requester, outcome, reason);
+    if (self.current) textMsg_PostResult(self.requester, outcome, reason);
     textMsg_Finish();
 }
 
@@ -82,11 +83,7 @@ void textMsg_OnStatus(bool answerFollows) {
 
 void textMsg_OnDelivered(bool ok) {
     if (ok) return finishWith(TEXT_DELIVERED);
-    const ServiceKind service = pers_CurrentServiceKind();
-    if (service == SERVICE_NONE || service == SERVICE_TEXT) {
-        textMsg_PostResult(self.requester, TEXT_REFUSED, TEXT_NO_ANSWER);
-    }
-    textMsg_Finish();
+    finishWith(TEXT_REFUSED, TEXT_NO_ANSWER);
 }
 
 constexpr DataReqOps outcomeOps = {
