@@ -349,6 +349,23 @@ TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {
     }
 }
 
+TEST(DmrServices, WhoeverAnswersAnAlertTalksToItsSender) {
+    const auto alerts = [] {
+        SimController port;
+        port.send("d912002");
+        EXPECT_TRUE(simDmr_HearsAt(6500));
+    };
+    const auto answers = [] {
+        sim_RunUntil(4000);
+        simPanel_Press("right");
+        simDmr_Talk(5000, 7000);
+        EXPECT_EQ(simPanel_Text(), "In call / Unit 2001 / End");
+    };
+    const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(6500)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, answers),
+               simDmr_Radio(SIM_DMR_DIRECT, other)});
+}
+
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(

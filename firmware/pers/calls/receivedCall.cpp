@@ -6,6 +6,7 @@
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callers.h"
+#include "pers/calls/persDmr.h"
 #include "pers/calls/txTurns.h"
 #include "pers/channel/scanControl.h"
 #include "pers/records/inbox.h"
@@ -319,9 +320,14 @@ void rxCall_Close() {
     rxCall_Over();
 }
 
+// Nobody talks behind a DMR alert: its answer is a call to whoever has sent it.
 void rxCall_OnCallControl() {
-    if (self.state == RX_CALL_PRESENTED) return rxCall_Close();
-    rxCall_ForceOver();
+    if (self.state != RX_CALL_PRESENTED) return rxCall_ForceOver();
+    const DmrCallRequest back{
+        .requester = pers_OwnRequester(), .channel = call().channel, .unit = call().caller.number};
+    const bool isAlert = call().phase == SIGNALLING_DMR && call().subKind == CALL_AS_ALERT;
+    rxCall_Close();
+    if (isAlert) dmrCall_StartService(back);
 }
 
 bool rxCall_OnLinkSlot() {
