@@ -451,6 +451,26 @@ TEST(DmrServices, ARadioThatObeysIsInhibitedUntilItIsLetGo) {
         onDmrWith({profile_inhibitAllowed, profile_inhibitObeyed, profile_uninhibitObeyed}));
 }
 
+TEST(DmrServices, AreLeftForSpeechAlsoRightBehindSpeechThroughARepeater) {
+    const SimSite repeater("repeater");
+    const auto asksAndTalks = [] {
+        SimController port;
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        port.send("d98200909");
+        sim_RunFor(1000);
+        buttons_Talk(false);
+        simDmr_Talk(6000, 8000);
+        EXPECT_EQ(simPanel_Text(), "Group call / Group 101 / End");
+        sim_RunUntil(14'000);
+        EXPECT_EQ(simPanel_Text(), "Not delivered / Cancel  Retry");
+    };
+    const auto answered = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, asksAndTalks, answered)});
+}
+
 TEST(DmrServices, ShowTheirOutcomeAlsoWhenTheyFollowSpeechThroughARepeater) {
     const SimSite repeater("repeater");
     const auto talksAndAsks = [](const char* service, const char* shown) {

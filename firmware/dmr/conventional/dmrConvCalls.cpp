@@ -148,13 +148,15 @@ void beginCall(const Heard& heard) {
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
     if (heard.group && heard.destination == DMR_ALL_CALL && heard.ended) return setState(NO_CALL);
     const bool isForUs = dmrConv_IsForThisRadio(heard.destination, heard.group);
-    // A repeater repeats the last call's end for a while, which PTT would answer.
-    const bool isAnswerable = isForUs || heard.source == ownAddress();
-    if (heard.ended && isAnswerable && self.hasChosen) return setState(NO_CALL);
+    // A repeater repeats the last call's end for a while, which PTT would answer. Where that was
+    // this radio's speech to its group, PTT goes there anyway.
+    const bool isOwn = heard.source == ownAddress();
+    const bool isUseless = (isForUs || isOwn) && (self.hasChosen || (isOwn && heard.group));
+    if (heard.ended && isUseless) return setState(NO_CALL);
     self.hasChosen = false;
     self.call = heard;
     if (heard.destination == gateway || heard.source == gateway) dmrConv_GatewayCallArrived();
-    if (heard.source == ownAddress()) {  // it comes back from the repeater
+    if (isOwn) {  // it comes back from the repeater
         tellOwnCall();
         setState(OUR_HANG);
     } else if (isForUs) {
