@@ -716,6 +716,32 @@ TEST(DmrCalls, AnAlarmDoesNotWaitForWhatItsUserHasDoneBefore) {
     }
 }
 
+// It ends the message before that has reached the air.
+TEST(DmrCalls, AnAlarmDoesNotWaitForWhatItsUserHasJustSent) {
+    for (const uint32_t lateMs : {20, 100}) {
+        for (const bool isText : {false, true}) {
+            SCOPED_TRACE(testing::Message() << lateMs << " " << isText);
+            const auto calls = [=] {
+                SimController port;
+                sim_RunUntil(3000);
+                if (isText) simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+                if (!isText) port.send("d98200901");
+                sim_RunFor(lateMs);
+                port.ask("f20", 2000);
+            };
+            const auto sees = [] {
+                sim_RunUntil(4000);
+                EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+            };
+            const auto answered = [](Personality& pages) {
+                pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+            };
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, answered),
+                       simDmr_Radio(SIM_DMR_DIRECT, sees)});
+        }
+    }
+}
+
 // The text is still on its way as he chooses the unit and presses PTT, and so is the call as he
 // sends the status.
 TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStatus) {

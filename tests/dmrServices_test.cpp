@@ -366,6 +366,26 @@ TEST(DmrServices, WhoeverAnswersAnAlertTalksToItsSender) {
                simDmr_Radio(SIM_DMR_DIRECT, other)});
 }
 
+TEST(DmrServices, WhoeverCallsForHelpSeesThatAndNotWhatHeHasAskedForBefore) {
+    for (const char* request : {"d922009", "d98200909"}) {
+        SCOPED_TRACE(request);
+        const auto asks = [request] {
+            SimController port;
+            sim_RunUntil(2500);
+            port.send(request);
+            sim_RunUntil(4000);
+            port.ask("f20", 1000);
+            EXPECT_EQ(simPanel_Text(), "Emergency / Sending alarm");
+        };
+        const auto talks = [] { simDmr_Talk(3000, 8000); };
+        const auto answered = [](Personality& pages) {
+            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+        };
+        sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, asks, answered), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    }
+}
+
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(

@@ -38,6 +38,7 @@ constinit struct {
     uint8_t key;
     DmrConvTransmission transmission;
     bool awaitsTurn;
+    bool isAborted;  // perhaps before the channel was ready
     uint64_t waitEndMs;
     TimeoutHolder turn{.callback = onTurn};
     void (*receiveText)(const DmrShortText& text);
@@ -133,7 +134,7 @@ void awaitTurn() {
 void onChannelReady(bool ready) {
     const bool hasWaited = std::exchange(self.awaitsTurn, false);
     self.transmission.done = onSent;
-    if (!ready) {
+    if (!ready || self.isAborted) {
         baseLib_BufChainFreeAll(self.transmission.pdu);
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (mustWait(hasWaited)) {
@@ -250,6 +251,7 @@ void dmrConv_DataStart() {
 
 void dmrConv_DataAbort() {
     baseLib_TimeoutCancel(&self.turn);
+    self.isAborted = true;
     if (self.awaitsTurn) {
         onChannelReady(false);
     } else if (self.busy) {
@@ -274,6 +276,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
         return osMsg_Send(TASK_ID_PERS, TxRefused{.key = request.key, .reasons = reason});
     }
     self.busy = true;
+    self.isAborted = false;
     self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;
     osMsg_Send(TASK_ID_PERS, TxAccepted{.key = request.key});
@@ -287,6 +290,7 @@ bool dmrConv_IsDataForThisRadio(const DmrReceivedPdu& pdu) {
 }
 bool dmrConv_DataBusy() { return self.busy && !self.awaitsTurn; }
 
+void dmrConv_PostAbortData() { osMsg_PostCall(TASK_ID_CP, dmrConv_DataAbort); }
 void dmrConv_EnableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, true); }
 void dmrConv_DisableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, false); }
 void dmrConv_SetTextReceiver(void (*receive)(const DmrShortText& text)) {

@@ -93,6 +93,7 @@ void dmrConv_SetCallAlertMode(uint32_t caller, DmrAlertMode mode);
 void dmrConv_PostSpeechWaits();
 void dmrConv_PostGiveWayToSpeech();  // a check or the like isn't sent once more
 
+void dmrConv_PostAbortData();
 void dmrConv_EnableStatusReceive();
 void dmrConv_DisableStatusReceive();
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "cp/channel/presentChannel.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/interface/callMessages.h"
@@ -573,5 +574,11 @@ bool pers_EndDisplaceableServices() {
 bool pers_IsDisplaceableServiceQueued() {
     return std::any_of(self.queue, self.queue + self.queued,
                        [](const Service* service) { return isDisplaceable(*service); });
+}
+ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
+    // It had hardly begun when the emergency ended all that transmits.
+    if (newcomer == SERVICE_EMERGENCY_CHANNEL) dmrConv_PostAbortData();
+    const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
+    return isSpeech || pers_IsReceivedCall(newcomer) ? ARBITRATE_NEST : ARBITRATE_WAIT;
 }
 void pers_EndQueuedGroupB() { rejectQueued(isReceivedSpeech); }

@@ -139,8 +139,5 @@ constexpr bool pers_IsReceivedCall(ServiceKind serviceKind) {
            serviceKind == SERVICE_RECEIVED_OTHER;
 }
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
-// once, and the user speaks at once.
-constexpr ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
-    const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
-    return isSpeech || pers_IsReceivedCall(newcomer) ? ARBITRATE_NEST : ARBITRATE_WAIT;
-}
+// once, and the user speaks at once. It ends when he calls for help.
+ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);

@@ -85,9 +85,12 @@ void show(const CallRecord& record) {
     self.shown = record;
     if (!isBelowOthers()) pers_PostRequest1c13(currentRequester(), record);
 }
-// An outcome alone would tell nobody what it is about.
+// An outcome alone would tell nobody what it is about. Whoever calls for help has other cares.
 void showAgain() {
-    if (std::exchange(self.isHidden, false)) pers_PostRequest1c13(currentRequester(), self.shown);
+    const bool isWanted = !pers_AreBothFlagsSet();
+    if (std::exchange(self.isHidden, false) && isWanted) {
+        pers_PostRequest1c13(currentRequester(), self.shown);
+    }
 }
 
 void tellOutcome(const JobNotice& outcome) {
@@ -229,7 +232,8 @@ IndicationAnswer sigCall_StatusFilter(Indication indication, void* data) {
 }
 
 ArbitrateAnswer sigCall_StatusArbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
-    if (newcomer != SERVICE_EMERGENCY_CHANNEL) return arbitrate(forNewcomer, newcomer, data);
+    const ArbitrateAnswer answer = arbitrate(forNewcomer, newcomer, data);
+    if (newcomer != SERVICE_EMERGENCY_CHANNEL) return answer;
     static_cast<StatusContext*>(data)->isFinished = true;
     sigCall_FinishStatus();
     return ARBITRATE_YIELD;
@@ -339,7 +343,7 @@ void sigCall_OnDmrResult(DmrResult result) {
         self.lateResult = result;
         return;
     }
-    showAgain();
+    if (result.outcome != DMR_CANCELLED) showAgain();
     const Requester requester = currentRequester();
     const bool wasMonitor = self.last.callType == REQUESTED_MONITOR;
     switch (result.outcome) {
