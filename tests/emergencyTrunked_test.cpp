@@ -559,7 +559,8 @@ TEST(TrunkedEmergencies, OfThreeAtOnceNoneIsKeptFromTalking) {
     }
 }
 
-// They have called while the first one talked.
+// They have called while the first one talked, at the same moment as he, or as a colleague who has
+// just pressed his talk key.
 TEST(TrunkedEmergencies, ThatWaitForTheSameEndBeginOneAfterTheOther) {
     const auto callsAt = [](uint32_t ms) {
         return [ms](TrunkedRadio& radio) {
@@ -567,16 +568,27 @@ TEST(TrunkedEmergencies, ThatWaitForTheSameEndBeginOneAfterTheOther) {
             ASSERT_TRUE(radio.awaitService());
             sim_RunUntil(ms);
             app.put(INTENT);
-            sim_RunUntil(32'000);
+            sim_RunUntil(36'000);
         };
     };
-    for (uint32_t seed = 1; seed <= 3; seed++) {
-        SCOPED_TRACE(seed);
-        const SimSite site("dmr");
-        sim_TrunkedFleet(
-            SIM_DMR, {callsAt(8000), callsAt(15'126), callsAt(10'277), callsAt(11'300)}, {}, seed);
-        EXPECT_TRUE(site.hasPrinted("5/2 < Voice_LC_Header 2003"));
-        EXPECT_FALSE(site.hasPrinted("5/2 < ? collision"));
+    const auto talks = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(12'100);
+        simPanel_Hold("talk", 2800);
+    };
+    const std::vector<TrunkedPart> mixtures[] = {
+        {callsAt(8000), callsAt(15'126), callsAt(10'277), callsAt(11'300)},
+        {callsAt(12'071), callsAt(12'163), callsAt(12'111)},
+        {callsAt(12'150), callsAt(12'160), talks},
+    };
+    for (size_t i = 0; i < std::size(mixtures); i++) {
+        for (uint32_t seed = 1; seed <= 3; seed++) {
+            SCOPED_TRACE(std::to_string(i) + ", " + std::to_string(seed));
+            const SimSite site("dmr");
+            sim_TrunkedFleet(SIM_DMR, mixtures[i], {}, seed);
+            EXPECT_TRUE(site.hasPrinted("5/2 < Voice_LC_Header 2003"));
+            EXPECT_FALSE(site.hasPrinted("5/2 < ? collision"));
+        }
     }
 }
 

@@ -281,6 +281,7 @@ void takePlace(uint64_t heardMs) {
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
+    if (wasTurn && !turns.hasTalked) turns.isDue = true;
     uint32_t place = firstPlace();
     if (turns.hasTalked)
         place = FIRST_PLACES + 2 * (MOST_TURNS - turns.turnsHeard) + baseLib_Random(2);
@@ -577,11 +578,7 @@ void emerg_OnCallSetUp() {
 void emerg_OnOthersCall(bool isEmergency) {
     if (!hasBegun()) return;
     self.turns.isShared = true;
-    if (isOnAnalogChannel()) {
-        self.turns.first = FIRST_GIVES_WAY;
-    } else if (isEmergency) {
-        self.turns.first = FIRST_LISTENS;
-    }
+    self.turns.first = isEmergency ? FIRST_LISTENS : FIRST_GIVES_WAY;
 }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
