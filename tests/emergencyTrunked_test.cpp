@@ -710,10 +710,11 @@ TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
                 for (int i = 0; i < 300; i++) {
                     if (i == 100) buttons_Talk(!isRefused);  // which needs no other call
                     if (i == 150) buttons_Talk(false);
+                    if (i == 150 && isRefused) site.type("answer accept");
                     radio.listen(50);
                     ASSERT_EQ(simPanel_Text(), before) << 50 * i << " ms";
                 }
-                EXPECT_NE(site.printed().find("emergency"), std::string::npos) << site.printed();
+                EXPECT_TRUE(callMgr_IsEmergencyCall()) << site.printed();
                 pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
                 for (int i = 0; i < 100; i++) {
                     radio.listen(50);

@@ -31,7 +31,7 @@
 namespace {
 
 constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
-constexpr uint32_t CALL_AGAIN_MS = 500;
+constexpr uint32_t CALL_AGAIN_MS = 500, SILENT_AGAIN_MS = 5000;
 constexpr uint32_t LISTEN_ON_MS = 1000;
 constexpr uint32_t GIVE_WAY_MS = 2000;
 constexpr uint32_t KEY_AGAIN_MS = 1000;
@@ -198,9 +198,9 @@ void onStepTimer(TimeoutHolder*) {
     emerg_Dispatch(EMERG_EV_NEXT);
 }
 
-void startStepTimer() {
+void startStepTimer(uint32_t ms = CALL_AGAIN_MS) {
     self.stepTimerRuns = true;
-    baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+    baseLib_TimeoutArm(&self.stepTimer, ms);
 }
 
 void stopStepTimer() {
@@ -598,6 +598,9 @@ void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
         return startStepTimer();
     }
     if (goesToSite(event)) return;
+    // Its user can't be told, and so he wouldn't ask again.
+    if (self.isSilent && self.machine.state == EMERG_DIAL && isFailedAttempt(event))
+        return startStepTimer(SILENT_AGAIN_MS);
     if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
     callMgr_SendServiceFlagsNotice();
     endWithCall(wasConnected || self.machine.state != EMERG_DIAL);
