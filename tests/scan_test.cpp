@@ -249,6 +249,22 @@ TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
             });
 }
 
+TEST(Scan, MakesWayForAChannelWhoseZoneHasNothingToScan) {
+    constexpr SceneChannel OF_WATCH{11};
+    const auto change = [](Personality& pages) {
+        pages.set(scanList_mode, LIST_SCAN, 0, SCAN_LIST_MODE_WITH_CHANNEL_LIST);
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX});
+    };
+    onRadio(change, [&] {
+        start(LIST_SCAN);
+        EXPECT_TRUE(isSearching());
+        choose(OF_WATCH);
+        sim_RunFor(300);
+        EXPECT_FALSE(isSearching());
+        EXPECT_EQ(pers_GetUserChannel(), OF_WATCH);
+    });
+}
+
 TEST(Scan, KeepsItsLastMemberAndPriorityChannelsThatMayNotBeDeleted) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, REGION_A});

@@ -444,8 +444,11 @@ bool persScan_OnChannelRequest(Requester requester, ChannelEntry entry) {
     uint16_t list = self.list;
     switch (persScan_ListMode(self.list)) {
         case SCAN_LIST_MODE_WITH_CHANNEL_LIST:
-            if (!dbGet_FindScanListOfEntry(entry, &list))
+            // The user may have taken all members off the list of the channel's zone.
+            if (!dbGet_FindScanListOfEntry(entry, &list) ||
+                (list != self.list && scans(list) && !hasEnoughMembers(list))) {
                 return persScan_SelectChannel(requester, entry);
+            }
             if (list != self.list) {
                 return persScan_Execute(
                     {.requester = requester, .list = list, .channel = entry, .ops = &persScan_ops});
