@@ -549,6 +549,31 @@ TEST(Scan, LeavesTheRadioAloneWhileACallHasAChannelOfItsOwn) {
     });
 }
 
+TEST(Scan, ThatIsRefusedLeavesACallRinging) {
+    const auto tooShort = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX});
+    };
+    const auto rings = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g010005");
+        sim_RunUntil(6000);
+        EXPECT_TRUE(rxCall_IsInCall());
+        EXPECT_EQ(port.ask("g040011", 500), "e005");
+        EXPECT_TRUE(rxCall_IsInCall());
+    };
+    const auto calls = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g010005");
+        port.ask("d012345-12346");
+        sim_RunUntil(7000);
+    };
+    sim_Fleet({{rings, tooShort}, {calls}});
+}
+
 TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
         SCOPED_TRACE(list);

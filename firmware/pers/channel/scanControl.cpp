@@ -173,8 +173,15 @@ bool runsAlready(uint16_t list) {
     return followsUser(list);
 }
 
-bool hasEnoughMembers(uint16_t list) {
-    return dbGet_MemberCount(list) >= (paramDb_ReadField(scanList_withSelected, list) ? 1 : 2);
+bool isTooShort(uint16_t list) {
+    if (!scans(list) || persScan_IsListHeld(list)) return false;
+    return dbGet_MemberCount(list) < (paramDb_ReadField(scanList_withSelected, list) ? 1 : 2);
+}
+
+bool checkList(uint16_t list) {
+    if (exists(list) && paramDb_ReadField(scanList_kind, list) <= SCAN_LIST_KIND_VOTE) return true;
+    sysErr_Record(2538, list);
+    return false;
 }
 
 bool persScan_Execute(const ScanStartRequest& request) {
@@ -182,10 +189,7 @@ bool persScan_Execute(const ScanStartRequest& request) {
     const auto refuseStart = [&](uint32_t reason) {
         return refuse(request.requester, true, reason);
     };
-    if (!exists(list) || paramDb_ReadField(scanList_kind, list) > SCAN_LIST_KIND_VOTE) {
-        sysErr_Record(2538, list);
-        return refuseStart(REFUSED_OTHERWISE);
-    }
+    if (!checkList(list)) return refuseStart(REFUSED_OTHERWISE);
     if (scans(list) && !request.again && runsAlready(list)) {
         pers_RaiseIndication(INDICATION_SCAN_DONE);
         return true;
@@ -200,7 +204,7 @@ bool persScan_Execute(const ScanStartRequest& request) {
         return false;
     }
     if (isHeld) return refuseStart(REFUSED_AS_HELD);
-    if (scans(list) && !hasEnoughMembers(list)) return refuseStart(SCAN_REFUSED_TOO_SHORT);
+    if (isTooShort(list)) return refuseStart(SCAN_REFUSED_TOO_SHORT);
     if (self.pendingSlot != ACT_NO_SLOT) return refuseStart(REFUSED_OTHERWISE);
     return submit(request);
 }
@@ -266,7 +270,20 @@ bool queryTalkChannel(void* data, ChannelEntry* channel) {
     return true;
 }
 
+// Before the service, for which calls make way.
+bool refusesList(const ScanStartRequest& request) {
+    uint32_t reason = REFUSED_OTHERWISE;
+    if (checkList(request.list)) {
+        if (self.active || !isTooShort(request.list)) return false;
+        reason = SCAN_REFUSED_TOO_SHORT;
+    }
+    tellRefusal(request.requester, true, reason);
+    if (request.refused) request.refused();
+    return true;
+}
+
 void persScan_StartService(const ScanStartRequest& request, bool mayEnd) {
+    if (refusesList(request)) return;
     auto* data = osHeap_New<ScanStartRequest>();
     *data = request;
     pers_StartService(
@@ -446,7 +463,7 @@ bool persScan_OnChannelRequest(Requester requester, ChannelEntry entry) {
         case SCAN_LIST_MODE_WITH_CHANNEL_LIST:
             // The user may have taken all members off the list of the channel's zone.
             if (!dbGet_FindScanListOfEntry(entry, &list) ||
-                (list != self.list && scans(list) && !hasEnoughMembers(list))) {
+                (list != self.list && isTooShort(list))) {
                 return persScan_SelectChannel(requester, entry);
             }
             if (list != self.list) {
