@@ -614,6 +614,21 @@ TEST(Emergency, IsStillShownToWhoeverSwitchesOffWhileItRings) {
                 [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT); }}});
 }
 
+// The battery may lose contact when the radio falls.
+TEST(Emergency, IsCalledByAKeyThatIsDownWhenTheSupplyComesBack) {
+    const auto victim = [] {
+        constexpr uint32_t FALLS_MS = 5000;
+        if (fleetUser_NowMs() < FALLS_MS) {
+            sim_RunUntil(FALLS_MS);
+            panel_Do("key emergency down");
+            panel_Do("cut");
+        }
+        sim_RunFor(4000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); }}});
+}
+
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
     const auto victim = [&] {
         SimController port;

@@ -130,6 +130,12 @@ void change(Personality& pages, const std::string& setting) {
 
 using Sites = std::vector<std::unique_ptr<SimSite>>;
 
+struct Player;
+struct HandDeed : SimEvent {  // hands also work a radio that is off, when no thread runs there
+    Player* player;
+    const Deed* deed;
+};
+
 struct Player {
     const Scene& scene;
     const Sites& sites;  // the first radio writes to them, and reads what they print
@@ -140,6 +146,7 @@ struct Player {
     std::unique_ptr<SimApplication> application{};
     uint32_t silentLooks = 0;
     std::string shown{}, heard = "speaker closed", sent = "is silent";
+    std::vector<HandDeed> hands{};
 
     void note(const std::string& text) const {
         char head[40];
@@ -192,6 +199,11 @@ struct Player {
         }
     }
 
+    static void doByHand(SimEvent* event) {
+        const auto* hand = static_cast<HandDeed*>(event);
+        hand->player->perform(*hand->deed);
+    }
+
     void look() {
         silentLooks = sim_TransmitsWithin(scene.lookMs) ? 0 : silentLooks + 1;
         const bool isBetweenBursts = silentLooks > 0 && silentLooks * scene.lookMs <= DMR_GAP_MS;
@@ -220,8 +232,15 @@ struct Player {
         controller.reset(scene.system ? nullptr : new SimController);
         application.reset(new SimApplication);
         const uint32_t beginMs = fleetUser_NowMs();
+        hands.reserve(scene.deeds.size());  // they stay where they are
         for (const Deed& deed : scene.deeds) {
-            if (std::max(deed.unit, 1u) != unit || deed.ms < beginMs) continue;
+            if (deed.unit != unit || deed.ms < beginMs || deed.verb != "panel") continue;
+            hands.push_back({{.run = doByHand}, this, &deed});
+            simClock_At(&hands.back(), simClock_Now() + osClock_MsToRaw(deed.ms - beginMs));
+        }
+        for (const Deed& deed : scene.deeds) {
+            if (std::max(deed.unit, 1u) != unit || deed.ms < beginMs || deed.verb == "panel")
+                continue;
             while (fleetUser_NowMs() < deed.ms) look();
             perform(deed);
         }
@@ -272,8 +291,8 @@ TEST(Play, SaysWhatEachRadioShowsHearsAndSends) {
     fclose(diary);
     EXPECT_EQ(told,
               "2  starts\n"
-              "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
               "1  sends\n"
+              "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
               "2  starts\n"
               "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
               "2  hears speaker closed\n");

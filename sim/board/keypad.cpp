@@ -75,6 +75,10 @@ KeypadResult keypad_Move(const char* name, KeypadMove move) {
     return KEYPAD_TAKEN;
 }
 
+unsigned keypad_Button(const char* name) {
+    return std::ranges::find(keys, name, &Key::name)->button;
+}
+
 std::string keypad_Names() {
     std::string names;
     for (const Key& key : keys) names += (names.empty() ? "" : " ") + std::string(key.name);

@@ -8,4 +8,5 @@ enum KeypadResult { KEYPAD_TAKEN, KEYPAD_NO_SUCH_KEY, KEYPAD_TOO_MANY };
 
 // A key that is down can always be let go.
 [[nodiscard]] KeypadResult keypad_Move(const char* name, KeypadMove move);
+unsigned keypad_Button(const char* name);  // its number, which is another one for each key
 std::string keypad_Names();

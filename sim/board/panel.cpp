@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <poll.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -63,12 +64,15 @@ enum Setting : unsigned {
     SETTING_BLUETOOTH,
     SETTING_BUTTONS = SETTING_BLUETOOTH + BT_PAGE_SETTINGS,  // one for each button
     SETTING_LINES = SETTING_BUTTONS + 32,                    // one for each pin
-    SETTING_COUNT = SETTING_LINES + 64,
+    SETTING_KEYS = SETTING_LINES + 64,  // one for each key; from here on not in the directory
+    SETTING_COUNT = SETTING_KEYS + 32,
 };
+using Kept = char[SETTING_COUNT][64];
+constinit Kept ownSettings{};
 
 constinit struct {
     int directory = -1;
-    char kept[SETTING_COUNT][64];
+    Kept* kept = &ownSettings;  // or memory that all starts share
     HostPort listener;
     HostPort clients[MOST_CLIENTS];
     size_t nextClient;
@@ -134,7 +138,8 @@ Setting key(const Words& words, PanelAnswer& answer) {
     }
     switch (keypad_Move(words.word[1], move)) {
         case KEYPAD_TAKEN:
-            return SETTING_NONE;
+            return move == KEYPAD_TAP ? SETTING_NONE
+                                      : settingAt(SETTING_KEYS, keypad_Button(words.word[1]));
         case KEYPAD_NO_SUCH_KEY:
             answer.text = std::string("there is no key '") + words.word[1] +
                           "'; these are there:\n" + keypad_Names() + "\n";
@@ -177,7 +182,7 @@ Setting talk(const Words& words, PanelAnswer& answer) {
     bool on;
     if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
     buttons_Talk(on);
-    return SETTING_NONE;  // whoever starts a radio again has let go of it
+    return settingAt(SETTING_KEYS, keypad_Button("talk"));
 }
 
 Setting speak(const Words& words, PanelAnswer& answer) {
@@ -449,13 +454,15 @@ void keep(Setting setting, const Words& words) {
     if (setting == SETTING_NONE) return;
     std::string text;
     for (size_t i = 0; i < words.count; i++) text += std::string(i ? " " : "") + words.word[i];
-    snprintf(self.kept[setting], sizeof self.kept[setting], "%s", text.c_str());
-    if (self.directory < 0) return;
+    char(&kept)[64] = (*self.kept)[setting];
+    snprintf(kept, sizeof kept, "%s", text.c_str());
+    if (self.directory < 0 || setting >= SETTING_KEYS) return;
 
     const int fd = openat(self.directory, "board.new", O_WRONLY | O_CREAT | O_TRUNC, 0644);
     FILE* file = fd < 0 ? nullptr : fdopen(fd, "w");
     bool written = file != nullptr;
-    for (const char* line : self.kept) {
+    for (unsigned i = 0; i < SETTING_KEYS; i++) {
+        const char* line = (*self.kept)[i];
         if (written && *line != 0) written = fprintf(file, "%s\n", line) > 0;
     }
     if (file != nullptr && fclose(file) != 0) written = false;
@@ -471,6 +478,11 @@ void takeKeptSettings(int directory) {
     char command[64];
     while (fgets(command, sizeof command, file) != nullptr) panel_Do(command);
     fclose(file);
+}
+
+void repeat(unsigned setting) {
+    const std::string command = (*self.kept)[setting];
+    if (!command.empty()) panel_Do(command.c_str());
 }
 
 // --- The socket
@@ -521,6 +533,7 @@ bool panel_Open(const char* stateDirectory) {
     const int directory = open(stateDirectory, O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (directory < 0) return false;
     takeKeptSettings(directory);
+    for (unsigned i = SETTING_KEYS; i < SETTING_COUNT; i++) repeat(i);
     self.directory = directory;
     const int fd = socket(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
     const sockaddr_un address = panel_AddressIn(directory);
@@ -532,6 +545,19 @@ bool panel_Open(const char* stateDirectory) {
     self.listener = {.fd = fd, .events = POLLIN, .ready = onClient};
     simClock_Attach(&self.listener);
     return true;
+}
+
+void panel_ShareSettings() {
+    void* memory =
+        mmap(nullptr, sizeof(Kept), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (memory == MAP_FAILED) abort();
+    self.kept = static_cast<Kept*>(memory);
+}
+
+void panel_RepeatSettings() {
+    for (unsigned i = 0; i < SETTING_COUNT; i++) {
+        if (i != SETTING_SUPPLY && i != SETTING_LINES + IGNITION_PIN) repeat(i);
+    }
 }
 
 PanelAnswer panel_Do(const char* text) {

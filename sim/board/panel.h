@@ -6,6 +6,11 @@
 // Takes the kept settings over, keeps new ones and listens. False: the directory can't be used.
 [[nodiscard]] bool panel_Open(const char* stateDirectory);
 
+// Each start of a radio is a process. After this, the ones to come share what is set and held.
+void panel_ShareSettings();
+// In such a start, without a directory: all is as it was, but ignition and supply are there.
+void panel_RepeatSettings();
+
 struct PanelAnswer {
     std::string text;
     bool refused;

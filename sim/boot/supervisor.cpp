@@ -254,6 +254,7 @@ bool prepare(const SupervisorOptions& options) {
         return false;
     }
     self.shared = static_cast<Shared*>(shared);
+    panel_ShareSettings();
     self.air = options.air;
     self.start = options.start;
     self.failingImage = options.failingImage;

@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "sim/air/inStep.h"
+#include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
@@ -12,10 +13,12 @@
 
 void eachStart_Run(const std::function<void()>& part) {
     stateFiles_ShareCopy();
+    panel_ShareSettings();
     for (int end = RUN_END_OFF; end != EXIT_SUCCESS;) {
         const pid_t start = runEnd_Fork();
         if (start == 0) {
             inStep_TakeOver();
+            panel_RepeatSettings();
             end == RUN_END_RESTART ? sim_RestartRadio() : sim_StartRadio();
             part();
             _exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);

@@ -10,7 +10,6 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
-#include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -347,10 +346,9 @@ constexpr MsgRow messages[] = {
 
 void key_Start() {
     inp_SetListener(onInput);
-    // Whoever calls for help doesn't notice that the radio has restarted under his finger. A button
+    // Whoever calls for help doesn't notice that the radio has started under his finger. A button
     // that is down counts as an inactive input.
-    if (osTask_HasRestarted() && periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE)
-        onInput(EMERGENCY_INPUT, false);
+    if (periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE) onInput(EMERGENCY_INPUT, false);
     sel_SetListener(onSelector);
 }
 
