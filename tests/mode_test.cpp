@@ -3,6 +3,7 @@
 
 #include "cp/task/powerDown.h"
 #include "hal/serial/serialChannels.h"
+#include "pers/calls/serviceWords.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
@@ -14,8 +15,11 @@
 #include "platform/osClock.h"
 #include "settings/ports.h"
 #include "settings/radio.h"
+#include "sim/board/panel.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simBoot.h"
 
 namespace {
@@ -98,6 +102,22 @@ TEST(Mode, AnotherModeHoldsForOneStart) {
     EXPECT_EQ(end, SIM_RESTARTED);
     expectStart(0, PERS_MODE_TRUNKED, START_TO_PROGRAM);
     expectStart(0, PERS_MODE_NORMAL, START_TO_PROGRAM);
+}
+
+// It starts where it was disabled, so it would restart for as long as it stays there.
+TEST(Mode, OfADisabledRadioIsLeftAloneByAPlaceThatWantsAnotherOne) {
+    Personality radio = pages_Default();
+    fleetUser_Program(radio, 1);
+    sim_MakeRadio(radio);
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
+        panel_Do("gnss fix 48.1 8.25");
+        sim_RunFor(20'000);
+        EXPECT_EQ(simPanel_Text(), "This radio has / been disabled");
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
 }
 
 // Also if it begins while the radio goes down, and once the radio has stopped by a fault.

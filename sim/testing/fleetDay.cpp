@@ -39,6 +39,10 @@ struct Record {
     uint32_t starts;
     uint32_t examinations, calls;
     bool hasFailed;
+    struct {
+        uint32_t dueMs;
+        char command[64];
+    } toUndo[20];  // what the user holds or has changed when a start ends
 };
 
 void onOverdue(SimEvent*);
@@ -48,6 +52,7 @@ constinit struct {
     uint32_t shiftMs, shifts;
     unsigned unit;
     Record* record;
+    FleetUser* user;
     SimEvent overdue{.run = onOverdue};
 } self{};
 
@@ -77,7 +82,24 @@ void onOverdue(SimEvent*) {
     _exit(EXIT_SUCCESS);
 }
 
+void keepWhatIsHeld() {
+    auto* kept = std::begin(self.record->toUndo);
+    for (const auto& [dueMs, command] : self.user->toUndo) {
+        if (kept == std::end(self.record->toUndo)) abort();
+        kept->dueMs = dueMs;
+        snprintf(kept++->command, sizeof kept->command, "%s", command.c_str());
+    }
+}
+
+void takeWhatIsHeld() {
+    for (auto& kept : self.record->toUndo) {
+        if (kept.command[0] != 0) self.user->toUndo.emplace_back(kept.dueMs, kept.command);
+        kept.command[0] = 0;
+    }
+}
+
 void onEnd(RunEnd end) {
+    if (self.user != nullptr) keepWhatIsHeld();
     complain(fleetHealth_Mailboxes());
     if (end == RUN_END_FATAL_STOP) complain("it has stopped: " + crashReason_Text());
     if (end == RUN_END_WATCHDOG) complain("its watchdog has run out");
@@ -177,6 +199,7 @@ void work(FleetUser& user, uint32_t shift) {
 [[noreturn]] void runOneStart(const FleetWorld& world, bool isRestart) {
     inStep_TakeOver();
     runEnd_Watch(onEnd);
+    panel_RepeatSettings();
     note(isRestart ? "restarts" : "is switched on");
     const uint32_t leftMs = self.shifts * self.shiftMs + MINUTE_MS - fleetUser_NowMs();
     simClock_At(&self.overdue, simClock_Now() + osClock_MsToRaw(leftMs));
@@ -196,6 +219,8 @@ void work(FleetUser& user, uint32_t shift) {
     sim_RunFor(START_MS);
     fleetHealth_NoteHeap();
     FleetUser user{.world = world, .unit = self.unit, .chance = chance, .note = note};
+    self.user = &user;
+    takeWhatIsHeld();
     for (uint32_t shift; (shift = fleetUser_NowMs() / self.shiftMs) < self.shifts;)
         work(user, shift);
     complain(fleetHealth_Mailboxes());
@@ -222,6 +247,7 @@ void runRadio(const FleetWorld& world, unsigned unit) {
     self.record = static_cast<Record*>(memory);
     self.unit = unit;
     stateFiles_ShareCopy();
+    panel_ShareSettings();
     factory_Finish(unit);
     runStarts(world);
     if (self.record->examinations != self.shifts || self.record->calls != self.shifts)

@@ -329,7 +329,9 @@ void sysman_SendModeIndexNotice() {
 }
 
 void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser) {
-    if (sysman_IsInEmergency()) return pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
+    // A disabled radio starts where it was disabled, whatever is asked for.
+    if (sysman_IsInEmergency() || radioSvc_IsStunnedOrKilled())
+        return pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
     pers_Post(RestartNotice{});
     const bool staysTrunked = mode == START_MODE_TRUNKED_OTHER;
     if (byUser) fn20_RequestOff(staysTrunked ? AUTO_ZONE_OFF_BY_CHOICE : AUTO_ZONE_OFF_BY_MODE);
