@@ -564,6 +564,8 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
                 if (hasSeenIt) simPanel_Press("left");
                 sim_RunUntil(120'000);
                 EXPECT_EQ(simPanel_Text().starts_with(shown), !hasSeenIt) << simPanel_Text();
+                simPanel_Press("left");  // once is enough
+                EXPECT_FALSE(simPanel_Text().starts_with(shown)) << simPanel_Text();
             };
         };
         sim_Fleet({{victim}, {colleague(true)}, {colleague(false)}});

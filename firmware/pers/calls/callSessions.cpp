@@ -385,8 +385,6 @@ void callSess_OnKind2Release(bool keepsMissed) {
     const bool isAlert =
         call.callKind == RECEIVED_NOTICE && (call.isEmergency() || call.subKind == CALL_AS_ALERT);
     if (!isAlert && !rxCall_RingsOn()) return;
-    // An alarm has been noted as missed when the speech behind it took its place.
-    if (!keepsMissed) recQueue_RemoveAlarmsOf(call.caller.number);
     rxCall_RequestEnd(keepsMissed ? RX_END_MISSED : RX_END_SEEN);
 }
 

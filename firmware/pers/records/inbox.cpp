@@ -305,6 +305,10 @@ void removeCalls(uint32_t number, std::string_view text, Test test) {
     }
 }
 
+void removeAlarmsOf(uint32_t number) {
+    removeCalls(number, {}, [](const InboxEntry& call) { return call.isUrgent != 0; });
+}
+
 void setPermitted(uint32_t mask) { self.permitted = mask; }
 
 // An emergency that the user has seen is no news: another one has its turn, then what came behind
@@ -416,9 +420,6 @@ void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* 
     if (serviceWord != SERVICE_WORD_NONE) return;
     removeCalls(number, {text, length}, [](const InboxEntry& call) { return !call.isUrgent; });
 }
-void recQueue_RemoveAlarmsOf(uint32_t number) {
-    removeCalls(number, {}, [](const InboxEntry& call) { return call.isUrgent != 0; });
-}
 void recQueue_RemoveCallsOf(uint32_t number, std::string_view text) {
     removeCalls(number, text, [](const InboxEntry&) { return true; });
 }
@@ -480,4 +481,7 @@ void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel)
     osMsg_Call<followChannel>(TASK_ID_PERS, channel, scanChannel);
 }
 void recQueue_PostSeen() { osMsg_Call<onSeen>(TASK_ID_PERS); }
+void recQueue_PostAlarmCleared(uint32_t number) {
+    osMsg_Call<removeAlarmsOf>(TASK_ID_PERS, number);
+}
 void recQueue_PostPermissionMask(uint32_t mask) { osMsg_Call<setPermitted>(TASK_ID_PERS, mask); }

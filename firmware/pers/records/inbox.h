@@ -51,7 +51,6 @@ void recQueue_Clear(uint8_t tag);
 // for help that the user hasn't seen. Without a number his text counts.
 void recQueue_RemoveMatching(uint32_t number, uint32_t serviceWord, const char* text,
                              size_t length);
-void recQueue_RemoveAlarmsOf(uint32_t number);  // the user has cleared his call for help
 void recQueue_RemoveCallsOf(uint32_t number, std::string_view text);  // the user speaks with him
 
 void recQueue_OnDeleteRequest(const CallLogDelete& request);
@@ -72,5 +71,7 @@ void recQueue_PostHasEntries();
 
 // Any task.
 void recQueue_PostSeen();  // the user has put the shown item aside
+// Its call for help has been cleared from the display, where that showed it as a call.
+void recQueue_PostAlarmCleared(uint32_t number);
 void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel);
 void recQueue_PostPermissionMask(uint32_t mask);  // which kinds of items the user may call back

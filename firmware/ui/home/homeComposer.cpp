@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/interface/keyMessages.h"
+#include "pers/records/inbox.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/digitEntry.h"
@@ -119,6 +120,10 @@ void onLeftKey() {
     if (self.content == CONTENT_CALL_INFO) {
         self.showsCaller = false;
         uiReq_Control1C15(CALL_CONTROL_ALERT_SEEN);  // it may ring on behind its speech
+        // An alarm has been noted as missed when the speech behind it took its place, or after a
+        // minute.
+        const uint32_t caller = uiState_Call().calling.number;
+        if (uiState_CallIsGroupKind() && caller != 0) recQueue_PostAlarmCleared(caller);
     }
     mmi_ComposeHomeScreen();
 }
