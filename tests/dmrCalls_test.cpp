@@ -1048,16 +1048,17 @@ TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextOrRequestIsReached) {
 }
 
 TEST(DmrCalls, SpeechWakesARepeaterThatSleepsWhileAnOwnTextAwaitsItsAnswer) {
-    SimSite repeater("repeater");
-    repeater.type("idle 500");
-    for (const uint32_t talksAtMs : {4000, 4300, 6000}) {
+    const SimSite repeater("repeater");
+    // The text is to be repeated at about 4200, which waits for the end of the speech.
+    for (const uint32_t talksAtMs : {3900, 4100, 6000}) {
         SCOPED_TRACE(talksAtMs);
-        const auto sends = [talksAtMs] {
+        const auto sends = [&repeater, talksAtMs] {
+            repeater.type("idle 500");
             sim_RunUntil(2500);
             simDmr_SendText(SIM_DMR_REPEATER, 2009, "Anybody?");
             simDmr_Talk(talksAtMs, talksAtMs + 2000);
         };
-        const auto hears = [talksAtMs] { EXPECT_TRUE(simDmr_HearsAt(talksAtMs + 1000)); };
+        const auto hears = [talksAtMs] { EXPECT_TRUE(simDmr_HearsAt(talksAtMs + 700)); };
         sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sends), simDmr_Radio(SIM_DMR_REPEATER, hears)});
     }
 }

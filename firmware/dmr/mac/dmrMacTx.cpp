@@ -145,8 +145,8 @@ void deactivate() {
     self.cancelReason = DMR_CANCEL_NONE;
     self.awaitsResponse = self.parked;
     self.active = std::exchange(self.parked, nullptr);
+    postNext();  // what is urgent, too, before the packet is repeated
     if (const auto missed = std::exchange(self.missed, {})) dmrMacTx_PostEvent(*missed);
-    postNext();
 }
 
 void end(DmrJobResult result) {
