@@ -173,6 +173,22 @@ TEST_P(ApplicationsAtASite, SendTextsAndStatuses) {
     });
 }
 
+TEST_P(ApplicationsAtASite, AreToldThatACallToAllHasTakenTheirTextsPlace) {
+    const SimSite site(GetParam().site);
+    const auto sends = [&](TrunkedRadio&) {
+        SimApplication app;
+        sim_RunUntil(IN_SERVICE_MS);
+        const std::string text = app.sendText(GetParam().missing.c_str(), "Nobody");
+        sim_RunFor(600);
+        site.type(GetParam().system == SIM_DMR ? "call all broadcast" : "call 8191 broadcast");
+        EXPECT_TRUE(simPanel_WaitFor("System call", 2000)) << simPanel_Text();
+        site.type("clear");
+        sim_RunFor(5000);
+        EXPECT_TRUE(app.text(text).starts_with("failed")) << app.text(text);
+    };
+    sim_TrunkedFleet(GetParam().system, {sends});
+}
+
 TEST_P(ApplicationsAtASite, StartAndEndAnEmergency) {
     const auto isInTrouble = [](SimApplication& app) {
         const auto isActive = [&] {

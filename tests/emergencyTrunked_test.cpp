@@ -463,6 +463,63 @@ TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
                                colleague("talk", false), colleague("left", false)});
 }
 
+// The site goes on to call everybody to it while a colleague talks.
+TEST(TrunkedEmergencies, DoNotTakeBackWhoHasEndedHisAndCallsSomebodyAlone) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto needsHelpThenCalls = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            sim_RunUntil(10'000);
+            app.put(INTENT);
+            sim_RunUntil(17'000);
+            app.del(INTENT);
+            radio.listen(500);
+            radio.dial(at.system == SIM_DMR ? "2003" : "42");
+            sim_RunUntil(25'000);
+            buttons_Talk(true);
+            sim_RunUntil(27'000);
+            buttons_Talk(false);
+        };
+        const auto talks = [](TrunkedRadio&) {
+            sim_RunUntil(16'000);
+            buttons_Talk(true);
+            sim_RunUntil(24'000);
+            buttons_Talk(false);
+            sim_RunUntil(26'000);
+            EXPECT_FALSE(audioPage_Text().starts_with("speaker open")) << "what isn't for him";
+            sim_RunUntil(27'000);
+        };
+        const auto isCalledAlone = [](TrunkedRadio& radio) {
+            sim_RunUntil(15'000);
+            radio.send("86");
+            sim_RunUntil(21'000);
+            radio.send("B202");
+            sim_RunUntil(26'000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+            sim_RunUntil(27'000);
+        };
+        sim_TrunkedFleet(at.system, {needsHelpThenCalls, talks, isCalledAlone});
+    }
+}
+
+TEST(TrunkedEmergencies, WaitForTheirChannelAlsoWhileTheSystemCallsAll) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto needsHelp = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            const std::string all = at.system == SIM_DMR ? "all" : "8191";
+            play(("[answer queue] 100 + 2000 [call " + all + " broadcast] 2000").c_str(), radio,
+                 app, site, at);
+            site.type("answer accept");
+            EXPECT_TRUE(simPanel_WaitFor("Emergency 10:00", 3000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {needsHelp});
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

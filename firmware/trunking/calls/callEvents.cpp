@@ -110,8 +110,13 @@ TrunkCategory categoryOf(const TrunkCallRecord& record) {
     return TRUNK_CATEGORY_NONE;
 }
 
+// A call that comes gets the radio a moment later, whatever has it now.
+bool isUnseen() {
+    return callMgr_IsUnseenActivity() && !callMgr_HasDisplayFlags(TRUNK_CALL_HOLDS_SLOT);
+}
+
 // Whoever has been told of a call is also told of its end, whatever has the radio by then.
-bool isToBeShown() { return self.isShown || !callMgr_IsUnseenActivity(); }
+bool isToBeShown() { return self.isShown || !isUnseen(); }
 
 template <class Notice>
 void tell(Notice notice) {
@@ -124,7 +129,7 @@ void tell(Notice notice) {
     notice.name.set(display.nameText);
     notice.secondName.set(display.secondNameText);
     notice.displayFlags = display.displayFlags;
-    notice.style = callMgr_IsUnseenActivity() ? CALL_STYLE_SILENT | CALL_STYLE_HIDDEN : 0;
+    notice.style = isUnseen() ? CALL_STYLE_SILENT | CALL_STYLE_HIDDEN : 0;
     notice.isCaller = tcfg_IsOutgoingPhase();
     if (notice.isCaller) {
         const TrunkCallRecord& request = callMgr_GetCurrentRequest();
@@ -157,7 +162,7 @@ uint16_t limitOfCall() {
 }
 
 void showTime(bool warns) {
-    if (callMgr_IsUnseenActivity()) return;
+    if (isUnseen()) return;
     pers_PostRequest1c22(CallTimer{.seconds = self.seconds,
                                    .countsDown = self.timerMode != TIMER_COUNTS_UP,
                                    .warning = warns});

@@ -37,6 +37,7 @@ bool servesData(bool isData) {
 // --- GTC
 
 bool isOwnRequest() { return mpt_IsOutgoingRequest(self.grant.gtcMatch, self.grant.gtcIdent1); }
+bool isOwnCall() { return isOwnRequest() && mpt_AwaitsGrant(self.grant.gtcMatch); }
 
 bool wantsGroupCall(bool isData, bool disabled) {
     if (!isData) return !disabled && !hunt_GetStatusBit1();
@@ -49,8 +50,10 @@ bool wants(const MptGrant& grant) {
     const bool disabled = radioSvc_IsStunnedOrKilled();
     const bool onlyAsGroup = !(grant.gtcMatch & (AS_UNIT | MPT_MATCH_ALL));
     const bool asGroup = grant.gtcMatch & MPT_MATCH_GROUP;
+    const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
+    if (!mpt_IsInvitationValid({grant.gtcPfix, grant.gtcIdent1}, isInOwnName)) return false;
     if (mpt_DataTimerRunning() && onlyAsGroup) return false;
-    if (mpt_IsOutgoingEmergencyPending()) return isOwnRequest() && !disabled;
+    if (mpt_IsOutgoingEmergencyPending()) return isOwnCall() && !disabled;
     if (mpt_IsIncomingEmergency()) return (grant.gtcMatch & AS_UNIT) && !disabled;
     if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) {
         return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
@@ -59,10 +62,7 @@ bool wants(const MptGrant& grant) {
         const bool isOthersHalf = asGroup && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
         return isOwnRequest() && !isOthersHalf && !disabled;
     }
-    if (!asGroup) return !disabled;
-    const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
-    return mpt_IsInvitationValid({grant.gtcPfix, grant.gtcIdent1}, isInOwnName) &&
-           wantsGroupCall(grant.gtcData, disabled);
+    return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }
 
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
@@ -101,6 +101,7 @@ bool follow(const MptGrant& grant) {
         mpt_StartGtcMemory();
         return false;
     }
+    if (isOwnRequest() && !isOwnCall()) mpt_GiveWay();
     const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
     mpt_Call().dataCall = grant.gtcData;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) announce(grant);

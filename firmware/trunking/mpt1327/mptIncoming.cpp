@@ -155,7 +155,7 @@ void queueCall(const MptFields& ahy, TrunkAddress caller) {
 }
 
 void beginCall(const MptFields& ahy, Caller caller, bool alerts) {
-    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) mpt_GiveWayToEmergency();
+    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) mpt_GiveWay();
     const bool isAnotherRinging = mpt_GetCallPhase() == MPT_PHASE_INCOMING;
     if (isAnotherRinging && mpt_Call().alertPending) mpt_NotifyIncomingEnd();
     mpt_CloseIncoming();

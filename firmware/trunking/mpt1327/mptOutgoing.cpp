@@ -467,12 +467,16 @@ void mpt_CloseOutgoing() {
     mpt_Call().serviceStatus &= ~MPT_WAITS_OUTGOING;
 }
 
-void mpt_GiveWayToEmergency() { endByItself(TRUNK_EVENT_CANCELLED); }
+void mpt_GiveWay() { endByItself(TRUNK_EVENT_CANCELLED); }
 
 bool mpt_IsOutgoingRequest(uint8_t addrMatch, uint16_t ident1) {
     const bool isCalledGroup = (addrMatch & MPT_MATCH_GROUP) && ident1 == self.what.called.ident;
     return isOutgoing() &&
            (isCalledGroup || (addrMatch & (MPT_MATCH_OWN | MPT_MATCH_ALL | MPT_MATCH_CALLER)));
+}
+bool mpt_AwaitsGrant(uint8_t addrMatch) {
+    const bool isSystemsCall = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER);
+    return isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY) && !isSystemsCall;
 }
 bool mpt_IsOutgoingEmergencyPending() { return isOutgoing() && isClass(MPT_CLASS_EMERGENCY); }
 bool mpt_IsOutgoingCancelled() { return isOutgoing() && self.cancel != CANCEL_NONE; }
