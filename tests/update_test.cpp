@@ -585,10 +585,15 @@ TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {
         sim_RunFor(5000);
         EXPECT_TRUE(uiState_ItemPermissions().mayRollBack);
         EXPECT_EQ(simUpdates_Send(server, simUpdates_Make(0x300, {newFrequency()})), "");
+        sim_RunFor(5000);
+        EXPECT_FALSE(uiState_ItemPermissions().mayRollBack) << "there is no room for that";
+        server_Activate(server, 0x300, OTAP_ASK_USER, 500);
+        EXPECT_TRUE(simPanel_WaitFor("Install it?")) << simPanel_Text();
+        EXPECT_EQ(simUpdates_Send(server, simUpdates_Make(0x400, {newFrequency()})), "");
         sim_RunFor(1000);
-        return uiState_ItemPermissions().mayRollBack ? "offers what it has no room for" : "";
+        return simPanel_Text();
     };
-    EXPECT_EQ(serve(getsTheNext), "");
+    EXPECT_EQ(serve(getsTheNext), USER_HOME);
 }
 
 TEST_F(Update, APowerCutLeavesNothingOfWhatIsTakenBack) {

@@ -111,7 +111,9 @@ void onVolume() {
 }
 
 void onUpdateReady() {
-    if (!uiState_ItemPermissions().asksToActivate) return;
+    const auto& update = uiState_ItemPermissions();
+    if (!update.mayActivate) popup_Dismiss(screen_FindWindow(SCREEN_UPDATE_READY));
+    if (!update.asksToActivate) return;
     screen_ScheduleRefresh();
     popup_Show(SCREEN_UPDATE_READY);
 }
