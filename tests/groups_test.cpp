@@ -256,6 +256,29 @@ TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
     });
 }
 
+TEST(AtADmrSite, AReportThatFailsIsRepeatedWhenThePagesSay) {
+    constexpr uint32_t EVERY_S = 300;
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(3000);
+        site.type("answer ignore");
+        cp_NotifyListeners(1, true, 1);
+        radio.listen(10'000);
+        site.type("answer accept");
+        radio.listen((EVERY_S - 20) * 1000);
+        EXPECT_FALSE(site.hasPrinted("dispatcher: data")) << site.printed();
+        radio.listen(20'000);
+        EXPECT_TRUE(site.hasPrinted("dispatcher: data")) << site.printed();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+        pages.set(dmrData_reportMode, 0, 0, 1);
+        pages.set(dataOptions_alarmEvery, SIM_DMR, 0, EVERY_S);
+        pages.set(dataOptions_alarmTries, SIM_DMR, 0, 1);
+    });
+}
+
 TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {
     SimSite site("dmr");
     sim_TrunkedFleet(

@@ -21,7 +21,7 @@ struct ActivityClient {
     bool active;  // it has a request:
     TrunkPriority priority;
     uint16_t attempts;
-    uint8_t retryIntervalSeconds;
+    uint16_t retryIntervalSeconds;
     bool allowWhenBarred;
     bool (*start)();
 };
@@ -285,7 +285,7 @@ bool callMgr_MayWork(const ActivityClient* client) {
 }
 
 bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, bool (*start)(),
-                             uint8_t extraAttempts, uint8_t retryIntervalSeconds,
+                             uint16_t extraAttempts, uint16_t retryIntervalSeconds,
                              bool allowWhenBarred) {
     if (!start) {
         sysErr_Record(ERROR_NO_START, reinterpret_cast<uintptr_t>(client), priority);

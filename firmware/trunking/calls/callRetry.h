@@ -64,8 +64,8 @@ bool callMgr_MayWork(const ActivityClient* client);  // false: in a disabled rad
 // `start` makes an attempt; false: it didn't go out. With an interval of 0 there is only one.
 // False: the client has a request already, isn't one, or may not work in a disabled radio.
 [[nodiscard]] bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client,
-                                           bool (*start)(), uint8_t extraAttempts,
-                                           uint8_t retryIntervalSeconds, bool allowWhenBarred);
+                                           bool (*start)(), uint16_t extraAttempts,
+                                           uint16_t retryIntervalSeconds, bool allowWhenBarred);
 bool callMgr_ReleaseActivity(ActivityClient* client);  // true: it had the radio
 void callMgr_WithdrawAwaited();                        // which the user has been told to wait for
 // For a client that is told how it went: whether the signalling has taken notice of its request. It
