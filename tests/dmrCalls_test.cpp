@@ -532,6 +532,19 @@ TEST(DmrCalls, AnEmergencyAlarmIsRepeatedUntilItIsAcknowledged) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
 
+TEST(DmrCalls, AnAlarmThatNobodyHearsIsRepeatedUnlessItsUserTalksOn) {
+    for (const uint32_t talksFor : {300, 3000}) {
+        SCOPED_TRACE(talksFor);
+        const auto alarm = [talksFor] {
+            SimController().ask("f20", 100);
+            simDmr_Talk(2100, 2100 + talksFor);
+            sim_RunUntil(9000);
+        };
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm)});
+        EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), talksFor == 300 ? 2u : 1u) << air;
+    }
+}
+
 TEST(DmrCalls, AnEmergencyAlarmDoesNotWaitUntilOthersHaveTalked) {
     const auto isPolite = [](Personality& pages) {
         pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, 1);

@@ -58,8 +58,8 @@ void speakAmidOthers() {
     if (self.speechWaits && self.exchange.awaitsAnswer && othersTalk)
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
 }
-void noteSpeech() {
-    self.speechWaits = true;
+void noteSpeech(bool waits) {
+    self.speechWaits = waits;
     speakAmidOthers();
 }
 
@@ -126,4 +126,4 @@ void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
     baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
 }
 
-void dmrConv_PostSpeechWaits() { osMsg_PostCall(TASK_ID_CP, noteSpeech); }
+void dmrConv_PostSpeechWaits(bool waits) { osMsg_Call<noteSpeech>(TASK_ID_CP, waits); }

@@ -90,7 +90,7 @@ enum DmrAlertMode : uint32_t {
 void dmrConv_SetCallAlertMode(uint32_t caller, DmrAlertMode mode);
 
 // The user holds PTT behind his alarm, which then goes out only once.
-void dmrConv_PostSpeechWaits();
+void dmrConv_PostSpeechWaits(bool waits);
 void dmrConv_PostGiveWayToSpeech();  // a check or the like isn't sent once more
 
 void dmrConv_PostAbortData();

@@ -163,7 +163,7 @@ void refuse(Key& key) {
 
 void open(Key& key) {
     if (isBarred(key)) return refuse(key);
-    if (self.defersDmr && isOnDmrChannel()) return dmrConv_PostSpeechWaits();
+    if (self.defersDmr && isOnDmrChannel()) return dmrConv_PostSpeechWaits(true);
     key.state = KEY_TRANSMITS;
     linkMachine_Submit({.key = key.index,
                         .priority = setting(key, transmitKey_priority),
@@ -378,7 +378,9 @@ void linkSlot_Terminate(Key& key) {
             return finish(key);
         case KEY_AWAITS_CHANNEL:
             finish(key);
-            if (std::ranges::none_of(self.keys, awaitsChannel)) pers_CancelPendingSelection();
+            if (std::ranges::any_of(self.keys, awaitsChannel)) return;
+            pers_CancelPendingSelection();
+            if (self.defersDmr) dmrConv_PostSpeechWaits(false);
             return;
         case KEY_TRANSMITS:
             linkMachine_Withdraw(key.index, false);
