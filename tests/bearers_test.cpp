@@ -425,6 +425,22 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     withRadio(test, pages);
 }
 
+// Whoever has begun a call may end it for all who are in need.
+TEST(Bearers, AnEmergencyOutlastsACallThatSomebodyElseHasBegun) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        bearer.printed();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.type("hangup");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
 TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
     enum Fault { NO_SERVICE, LOSES_SERVICE, REFUSES_CALLS };
     constexpr struct {

@@ -382,7 +382,8 @@ void enterDial() {
 // bearer, was ended by nobody who speaks in it. It goes on where the radio is next.
 bool goesOn(bool wasConnected, TrunkEvent event) {
     if (!wasConnected || isEnding()) return false;
-    const bool isOthersEnd = event == TRUNK_EVENT_CLEARED && self.turns.isShared;
+    const bool isEnd = event == TRUNK_EVENT_CLEARED || event == TRUNK_EVENT_CANCELLED;
+    const bool isOthersEnd = isEnd && self.turns.isShared;
     if (event != TRUNK_EVENT_FAILED && !isOthersEnd && !callMgr_HasGivenWay()) return false;
     endTurns();
     tellObserver(false);
