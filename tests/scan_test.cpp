@@ -685,6 +685,33 @@ TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
     }
 }
 
+TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
+    };
+    for (const uint32_t moment : {0, 50, 100, 150}) {  // of its way through the list
+        SCOPED_TRACE(moment);
+        const auto sender = [moment] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            SimController port;
+            port.ask("g020001");
+            sim_RunUntil(4000 + moment);
+            port.ask("d912002");
+            sim_RunUntil(12'000);
+        };
+        const auto scanner = [] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(LIST_WATCH);
+            sim_RunUntil(12'000);
+            EXPECT_TRUE(rxCall_IsInCall());
+            EXPECT_EQ(persScan_CurrentChannel(), SIM_DMR_DIRECT);  // PTT answers there
+        };
+        sim_Fleet({{sender}, {scanner, change}});
+    }
+}
+
 TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, SIM_DMR_DIRECT});

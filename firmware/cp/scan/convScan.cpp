@@ -747,6 +747,8 @@ void convScan_OnCall(bool begins) {
     self.inCall = begins;
     if (begins) {
         convScan_ResumeTimerPause();
+        // A DMR call alert is over before the channel has shown what it carries.
+        if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
     } else {
         convScan_ResumeTimerEvaluate();
     }
