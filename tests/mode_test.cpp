@@ -104,6 +104,27 @@ TEST(Mode, AnotherModeHoldsForOneStart) {
     expectStart(0, PERS_MODE_NORMAL, START_TO_PROGRAM);
 }
 
+TEST(Mode, OfARadioThatIsOffIsNormalOnceAnEmergencyButtonIsPressed) {
+    sim_MakeRadio();
+    SimEnd end = sim_Boot(~0u, [] {
+        static SimEvent press{.run = [](SimEvent*) { panel_Do("line 33 1"); }};
+        sim_StartRadio();
+        sim_RunFor(2000);
+        simClock_At(&press, simClock_Now() + osClock_MsToRaw(20'000));
+        panel_Do("ignition off");
+        sim_RunFor(60'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    end = sim_Boot(~0u, [] {
+        panel_Do("ignition off");
+        panel_Do("line 33 1");
+        sim_RestartRadio();
+        sim_RunFor(5000);
+        EXPECT_TRUE(sysman_IsInEmergency());
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
+}
+
 // It starts where it was disabled, so it would restart for as long as it stays there.
 TEST(Mode, OfADisabledRadioIsLeftAloneByAPlaceThatWantsAnotherOne) {
     Personality radio = pages_Default();

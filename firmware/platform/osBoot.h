@@ -55,6 +55,8 @@ uint8_t osTask_WarmMarker();
 void osTask_SetWarmMarker();
 
 void osTask_NoteSwitchedOff();
+void osTask_NoteWokenByLine();  // the radio is on, though its ignition may be off
+bool osTask_IsWokenByLine();
 // The run before this one has stopped or restarted by itself: nobody has switched the radio off.
 bool osTask_HasRestarted();
 

@@ -116,7 +116,7 @@ void startFsClient();
 void postStartFsClient() { osMsg_Call<startFsClient>(TASK_ID_FS_CLIENT); }
 
 void startFsClient() {
-    if (!hal_IsPowerGood()) {
+    if (!hal_MayStart()) {
         if (!self.standbyCheck) self.standbyCheck = osTimer_CreateFunction(postStartFsClient);
         osTimer_Start(self.standbyCheck, STANDBY_CHECK_MS);
         return;

@@ -44,7 +44,7 @@ void onTalkInput(uint32_t active) {
 }
 
 void waitForPower() {
-    while (!hal_IsPowerGood()) {
+    while (!hal_MayStart()) {
         hal_PowerHoldOff();
         wdog_ReloadHardwareWatchdog();
         inp_Poll();

@@ -77,6 +77,9 @@ bool hal_SupplyNormal() {
 bool hal_IsPowerGood() {
     return periph_InputTest(INPUT_IGNITION) != INPUT_INACTIVE && hal_SupplyNormalStrict();
 }
+bool hal_MayStart() {
+    return hal_IsPowerGood() || (osTask_IsWokenByLine() && hal_SupplyNormalStrict());
+}
 bool hal_SupplyNormalStrict() {
     for (SupplyClass supplyClass : {SUPPLY_HIGH, SUPPLY_LOW}) {
         adc_SupplyClass(&supplyClass);

@@ -10,8 +10,9 @@ void hal_PowerHoldOff();  // it may be switched off
 void hal_CheckBootLoaderRequest();
 
 bool hal_SupplyNormal();
-// The ignition is on and the supply good: the radio may start. Otherwise it stands by.
-bool hal_IsPowerGood();
+bool hal_IsPowerGood();  // the ignition is on and the supply good
+// An emergency button may have woken the radio without ignition. Any other one stands by.
+bool hal_MayStart();
 bool hal_SupplyNormalStrict();  // also seen from the classes above and below
 
 void hal_PlatformCode(uint32_t size, char* buffer);

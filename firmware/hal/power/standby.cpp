@@ -210,6 +210,7 @@ void decide() {
         followSupply();
         decide();
         if (self.state == WAKES && self.supply == SUPPLY_GOOD) {
+            if (self.ignition.state == FAILS) osTask_NoteWokenByLine();
             osTask_SetBootArgument(0);
             osTask_RestartToBootLoader();
         }

@@ -287,7 +287,7 @@ void postHeldStart() { osMsg_SendEvent(TASK_ID_PERS, self.heldStart, 1); }
 
 // A radio that has lost ignition or supply meanwhile starts when they are back.
 void onStartRequest(const TaskMessageBody& request) {
-    if (!hal_IsPowerGood()) {
+    if (!hal_MayStart()) {
         self.heldStart = request.id;
         if (!self.powerCheck) self.powerCheck = osTimer_CreateFunction(postHeldStart);
         osTimer_Start(self.powerCheck, POWER_CHECK_MS);
