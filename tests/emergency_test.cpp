@@ -572,6 +572,31 @@ TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
     }
 }
 
+TEST(Emergency, IsStillShownToWhoeverWasReadingOfAnotherOne) {
+    const auto victim = [](uint32_t ms) {
+        return [ms] {
+            SimController port;
+            startOn(port, "g040001");
+            sim_RunUntil(ms);
+            port.ask("f20", 3000);
+            port.ask("f22", 1000);
+        };
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g040001");
+        sim_RunUntil(20'000);
+        simPanel_Press("f4");
+        sim_RunUntil(50'000);
+        for (int i = 0; i < 2; i++) {
+            EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / 07D")) << simPanel_Text();
+            simPanel_Press("left");
+        }
+        EXPECT_EQ(simPanel_Text(), "MDC1200 / Field / Zones  Menu");
+    };
+    sim_Fleet({{colleague}, {victim(3500)}, {victim(25'000)}});
+}
+
 TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
     for (const auto& [channel, call] :
          {std::pair{"g010005", "d012346-12345"}, {"g020001", "d72002"}}) {

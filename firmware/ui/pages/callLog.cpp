@@ -152,7 +152,8 @@ bool onMessage(const PwEvent& event) {
     if (!page_MessageOf<CallLogSnapshot>(event)) return false;
     if (uiState_CallLog().state == CALL_LOG_NO_ROOM) return false;  // nothing has changed
     noteChange();
-    uiState_SetUnread(false);
+    // While it shows a call for help, what has come behind that hasn't been seen.
+    if (!(uiState_CallLog().flags & CALL_LOG_URGENT)) uiState_SetUnread(false);
     if (uiState_CallLog().count != 0) {
         screen_MarkNews(event.window);
         read(event.window);
