@@ -246,10 +246,8 @@ TEST(DmrServices, AStatusBehindAnAlarmIsShownWhenThatIsPutAside) {
         port.ask("d98200206", 3000);
     };
     const auto returns = [] {
-        sim_RunUntil(65'000);
-        simPanel_Press("left");
         sim_RunUntil(70'000);
-        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call log");
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call");
         simPanel_Press("left");
         EXPECT_TRUE(simPanel_WaitFor("Unit 2001 / Status 5")) << simPanel_Text();
         simPanel_Press("left");
