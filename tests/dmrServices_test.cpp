@@ -6,6 +6,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
 #include "settings/powerUp.h"
@@ -381,6 +382,27 @@ TEST(DmrServices, WhoeverCallsForHelpSeesThatAndNotWhatHeHasAskedForBefore) {
         };
         sim_Fleet(
             {simDmr_Radio(SIM_DMR_DIRECT, asks, answered), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    }
+}
+
+TEST(DmrServices, ARequestThatIsCancelledLeavesTheScreen) {
+    for (const bool inNeed : {false, true}) {
+        SCOPED_TRACE(inNeed);
+        const auto asks = [inNeed] {
+            SimController port;
+            port.send("d922009");
+            sim_RunUntil(3000);
+            if (inNeed) {
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START_SILENT});
+            } else {
+                simPanel_Press("left");
+            }
+            for (const uint32_t ms : {4000, 9000}) {
+                sim_RunUntil(ms);
+                EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+            }
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks)});
     }
 }
 

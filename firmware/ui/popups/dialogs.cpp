@@ -289,6 +289,8 @@ bool dlg_CallStatusSignals(const PwEvent& event) {
     const TaskMessageBody& message = *event.message;
     if (message.id == JobNotice::ID) {
         const JobResult& result = static_cast<const JobNotice&>(message).result;
+        const bool isCancelled = result.jobClass == JOB_CLEARED && result.code == JOB_CANCELLED;
+        if (isCancelled) popup_Dismiss(event.window);
         return (result.jobClass == JOB_FAILED || result.jobClass == JOB_CLEARED) &&
                result.code == JOB_NOT_ANSWERED;
     }
