@@ -291,6 +291,7 @@ void takePlace(uint64_t heardMs) {
 }
 
 void noteOwnTurn() {
+    self.turns.isDue = false;
     self.turns.hasTalked = true;
     self.turns.turnsHeard = 0;
 }
@@ -427,7 +428,6 @@ void enterListen() {
 }
 
 void enterUserKey() {
-    self.turns.isDue = false;
     noteOwnTurn();
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
