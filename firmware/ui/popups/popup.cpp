@@ -200,7 +200,8 @@ bool onKey(PwWindow* popup, UiKey key) {
         if (!asks) return popup_OnTalkKey(popup);
         if (record.variantFlag) return ask(popup, POPUP_RIGHT_KEY, screen_LabelBIsSet(popup));
         const bool goesOn = popup_LeavesTalkKey();
-        uint8_t levels = goesOn ? 1 : CLOSE_TO_DEFAULT;  // the screen below calls
+        // The screen below calls, or is written on.
+        uint8_t levels = goesOn || popup_CoversText(popup) ? 1 : CLOSE_TO_DEFAULT;
         if (record.mode == POPUP_STAYS_WHILE_TALK) levels = 0;
         return popup_CallCallback(popup, POPUP_TALK_KEY, levels) != ANSWER_CLOSED || !goesOn;
     }

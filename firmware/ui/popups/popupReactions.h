@@ -10,6 +10,8 @@ bool popup_PassNavigationKey(PwWindow* popup);  // the scroll keys stay with the
 void popup_OnHeldKey(PwWindow* popup, UiKey key);
 bool popup_OnTalkKey(PwWindow* popup);
 bool popup_LeavesTalkKey();  // one that closes at the talk key, to the screen below
+// The text stays when the user answers a colleague while he writes.
+bool popup_CoversText(PwWindow* popup);
 
 uint8_t popup_OnTimer(PwWindow* popup);  // the levels that close
 bool popup_IsReturnOnTimeout(ScreenId screen);
