@@ -24,6 +24,7 @@ constexpr struct {
 } explained[] = {
     {"168(0x11,0x0", "interrupts at random moments, which slow all down that goes before BUSY_BEE"},
     {"169(", "a bearer that has gone, or was silent as long as the radio was disabled"},
+    {"325(", "somebody who wants the loudspeaker while another one has it, and gets it later"},
     {"380(0x6,", "a bearer that leaves while the radio begins to look for a site"},
     {"556(0x0,0x0", "a radio that goes off while it enters a DMR channel"},
     {"675(", "blocks of a packet whose header was lost, behind one that has fewer"},
