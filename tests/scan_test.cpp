@@ -680,6 +680,7 @@ TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
             start(LIST_WATCH);
             sim_RunUntil(7000);
             EXPECT_EQ(simPanel_Text(), "Base / Hello / Clear  Call log");
+            EXPECT_EQ(persScan_CurrentChannel(), SIM_DMR_DIRECT);  // PTT answers there
         };
         sim_Fleet({{scanner, on(SIMPLEX)}, {sender, on(SIMPLEX)}});
     }

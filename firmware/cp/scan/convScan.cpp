@@ -747,8 +747,6 @@ void convScan_OnCall(bool begins) {
     self.inCall = begins;
     if (begins) {
         convScan_ResumeTimerPause();
-        // A DMR call alert is over before the channel has shown what it carries.
-        if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
     } else {
         convScan_ResumeTimerEvaluate();
     }
@@ -785,6 +783,10 @@ void convScan_ExtendDwell() {
     if (self.machine.state == SCAN_DWELLING && qualMon_IsDigital()) {
         convScan_DwellTimerStart(DWELL_FOR_DMR_MS);
     }
+}
+
+void convScan_OnMessage() {
+    if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
 }
 
 void convScan_RememberChecked() {

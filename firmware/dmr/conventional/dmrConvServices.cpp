@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/scan/convScan.h"
 #include "cp/transmit/txEngine.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvCalls.h"
@@ -209,6 +210,7 @@ void dmrConv_SendAck(uint32_t target, uint8_t opcode) {
 
 bool dmrConv_TellEvent(DmrEvent event) {
     event.channel = dmrConv_GetConfig().channel;
+    convScan_OnMessage();
     const auto tell = dmrConv_Client().event;
     if (tell) tell(event);
     return tell;
