@@ -219,6 +219,32 @@ TEST(MptCalls, AnotherPrefixGetsCallsStatusesAndTexts) {
 
 // For ACK, ACKI, ACKQ, ACKX, ACKV, ACKE, ACKT and ACKB, each without and with its qualifier: the
 // first message's type and cause, and a + if the radio still waits.
+// The site names the group first, and its caller in a second message.
+TEST(MptCalls, ToGroupsOfAnotherPrefixAreNotMistakenForOthersCalls) {
+    constexpr struct {
+        const char* dialled;
+        const char* othersCall;
+    } rows[] = {
+        {"A40217700008", "call 6000 broadcast"},  // 2/6000, and 1/6000
+        {"A4021FFF0008", nullptr},                // everybody there
+    };
+    SimSite site("mpt");
+    const auto calls = [&](TrunkedRadio& a, const auto& row, double begin) {
+        if (row.othersCall != nullptr) site.type(row.othersCall);
+        a.send(row.dialled);
+        EXPECT_EQ(toldUntil(a, begin + 2), "c4011ffd0000");
+        site.skipPrinted();
+        panel_Do("talk on");
+        toldUntil(a, begin + 3);
+        panel_Do("talk off");
+        EXPECT_TRUE(site.hasPrinted("1/200 talks")) << row.dialled;
+        toldUntil(a, begin + 4);
+        a.send("86");
+        site.type("clear");
+    };
+    sim_MptFleet(site, {rowByRow(rows, 8, calls)});
+}
+
 TEST(MptCalls, EachAnswerOfTheSiteReachesTheTerminal) {
     constexpr struct {
         const char *request, *told;

@@ -36,7 +36,8 @@ bool servesData(bool isData) {
 
 // --- GTC
 
-bool isOwnRequest() { return mpt_IsOutgoingRequest(self.grant.gtcMatch, self.grant.gtcIdent1); }
+MptParty calledOf(const MptGrant& grant) { return {grant.gtcPfix, grant.gtcIdent1}; }
+bool isOwnRequest() { return mpt_IsOutgoingRequest(self.grant.gtcMatch, calledOf(self.grant)); }
 bool isOwnCall() { return isOwnRequest() && mpt_AwaitsGrant(self.grant.gtcMatch); }
 
 bool wantsGroupCall(bool isData, bool disabled) {
@@ -51,7 +52,7 @@ bool wants(const MptGrant& grant) {
     const bool onlyAsGroup = !(grant.gtcMatch & (AS_UNIT | MPT_MATCH_ALL));
     const bool asGroup = grant.gtcMatch & MPT_MATCH_GROUP;
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
-    if (!mpt_IsInvitationValid({grant.gtcPfix, grant.gtcIdent1}, isInOwnName)) return false;
+    if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
     if (mpt_DataTimerRunning() && onlyAsGroup) return false;
     if (mpt_IsOutgoingEmergencyPending()) return isOwnCall() && !disabled;
     if (mpt_IsIncomingEmergency()) return (grant.gtcMatch & AS_UNIT) && !disabled;
@@ -59,8 +60,9 @@ bool wants(const MptGrant& grant) {
         return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
     }
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
-        const bool isOthersHalf = asGroup && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
-        return isOwnRequest() && !isOthersHalf && !disabled;
+        const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
+        const bool isFirstHalf = isForMany && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
+        return isOwnRequest() && !isFirstHalf && !disabled;
     }
     return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }

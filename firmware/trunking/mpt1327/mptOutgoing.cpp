@@ -469,8 +469,8 @@ void mpt_CloseOutgoing() {
 
 void mpt_GiveWay() { endByItself(TRUNK_EVENT_CANCELLED); }
 
-bool mpt_IsOutgoingRequest(uint8_t addrMatch, uint16_t ident1) {
-    const bool isCalledGroup = (addrMatch & MPT_MATCH_GROUP) && ident1 == self.what.called.ident;
+bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called) {
+    const bool isCalledGroup = (addrMatch & MPT_MATCH_GROUP) && called == self.what.called;
     return isOutgoing() &&
            (isCalledGroup || (addrMatch & (MPT_MATCH_OWN | MPT_MATCH_ALL | MPT_MATCH_CALLER)));
 }

@@ -15,7 +15,7 @@ void mpt_CloseOutgoing();  // its request and timers; the phase stays
 void mpt_GiveWay();        // to another's call
 
 // Whether a grant that matches like this is the radio's business while it makes a request.
-bool mpt_IsOutgoingRequest(uint8_t addrMatch, uint16_t ident1);
+bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called);
 bool mpt_AwaitsGrant(uint8_t addrMatch);  // false: such a grant is another call, not the answer
 bool mpt_IsOutgoingEmergencyPending();
 bool mpt_IsOutgoingCancelled();
