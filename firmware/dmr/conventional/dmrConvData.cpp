@@ -225,7 +225,7 @@ void dmrConv_OnDataActivity(const DmrDataActivity& data) {
     const DmrConvActivity ended = isOurs ? DMR_ACTIVITY_OUR_HANG : DMR_ACTIVITY_OTHERS_HANG;
     // A packet with gaps is given up when the channel has long been silent.
     if (data.ended && dmrConv_Activity() == DMR_ACTIVITY_IDLE) return;
-    if (isOurs && !isOwn) convScan_OnMessage();
+    if (isOurs && !isOwn && !data.ended) convScan_OnMessage();
     dmrConv_SetActivity(data.ended ? ended : running, DMR_KIND_DATA, isOwn);
 }
 
