@@ -53,6 +53,13 @@ void registerClient() {
     ASSERT_TRUE(powerDown_RegisterClient(Client));
 }
 
+// It is off if it restarts then.
+void pressEmergencyButtonAfter(uint32_t ms) {
+    static SimEvent press{.run = [](SimEvent*) { panel_Do("line 33 1"); }};
+    simClock_At(&press, simClock_Now() + osClock_MsToRaw(ms));
+    sim_RunFor(ms + 10'000);
+}
+
 }  // namespace
 
 TEST(Mode, FollowsSettingsAndBootLoader) {
@@ -106,23 +113,27 @@ TEST(Mode, AnotherModeHoldsForOneStart) {
 
 TEST(Mode, OfARadioThatIsOffIsNormalOnceAnEmergencyButtonIsPressed) {
     sim_MakeRadio();
-    SimEnd end = sim_Boot(~0u, [] {
-        static SimEvent press{.run = [](SimEvent*) { panel_Do("line 33 1"); }};
+    const SimEnd end = sim_Boot(~0u, [] {
         sim_StartRadio();
         sim_RunFor(2000);
-        simClock_At(&press, simClock_Now() + osClock_MsToRaw(20'000));
         panel_Do("ignition off");
-        sim_RunFor(60'000);
+        pressEmergencyButtonAfter(20'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);
-    end = sim_Boot(~0u, [] {
+    const SimEnd endWithoutIgnition = sim_Boot(~0u, [] {
         panel_Do("ignition off");
         panel_Do("line 33 1");
         sim_RestartRadio();
         sim_RunFor(5000);
-        EXPECT_TRUE(sysman_IsInEmergency());
+        ASSERT_TRUE(sysman_IsInEmergency());
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(400'000);
+        sim_Note(1);  // the button, which is still down, would have woken it again
+        panel_Do("line 33 0");
+        pressEmergencyButtonAfter(400'000);
     });
-    EXPECT_EQ(end, SIM_FINISHED);
+    EXPECT_EQ(endWithoutIgnition, SIM_RESTARTED);
+    EXPECT_EQ(sim_Noted(), 1u);
 }
 
 // It starts where it was disabled, so it would restart for as long as it stays there.

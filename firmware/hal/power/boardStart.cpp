@@ -74,9 +74,8 @@ bool hal_SupplyNormal() {
     return supplyClass == SUPPLY_NORMAL;
 }
 
-bool hal_IsPowerGood() {
-    return periph_InputTest(INPUT_IGNITION) != INPUT_INACTIVE && hal_SupplyNormalStrict();
-}
+bool hal_IsIgnitionOff() { return periph_InputTest(INPUT_IGNITION) == INPUT_INACTIVE; }
+bool hal_IsPowerGood() { return !hal_IsIgnitionOff() && hal_SupplyNormalStrict(); }
 bool hal_MayStart() {
     return hal_IsPowerGood() || (osTask_IsWokenByLine() && hal_SupplyNormalStrict());
 }

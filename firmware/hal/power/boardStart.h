@@ -10,6 +10,7 @@ void hal_PowerHoldOff();  // it may be switched off
 void hal_CheckBootLoaderRequest();
 
 bool hal_SupplyNormal();
+bool hal_IsIgnitionOff();
 bool hal_IsPowerGood();  // the ignition is on and the supply good
 // An emergency button may have woken the radio without ignition. Any other one stands by.
 bool hal_MayStart();

@@ -8,6 +8,7 @@
 #include "cp/task/powerDown.h"
 #include "cp/task/statusInputs.h"
 #include "cp/task/stunKill.h"
+#include "hal/power/boardStart.h"
 #include "pers/core/activityReport.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
@@ -31,6 +32,7 @@ namespace {
 constexpr int ERROR_EMERGENCY_PARAMETER = 219, ERROR_FUNCTION = 323;
 constexpr uint32_t EMERGENCY_HELD_MS = 500;
 constexpr uint32_t WARNING_MS = 10'000;
+constexpr uint32_t WITHOUT_IGNITION_MS = 5 * 60'000;
 
 struct TalkLine {
     bool isHeld;
@@ -230,7 +232,16 @@ void onPresence(const InputFunctionEvent& event) {
     goOffWithoutDriver();
 }
 
-bool mayRemind() { return self.reminder.periodMs != 0 && !isInEmergency() && !isAnyPresent(); }
+// Nobody else switches off a radio that an emergency button has woken without ignition.
+uint32_t idleMs() {
+    if (self.reminder.periodMs != 0) return self.reminder.periodMs;
+    return hal_IsIgnitionOff() ? WITHOUT_IGNITION_MS : 0;
+}
+// An emergency button that is still down would wake it at once.
+bool mayRemind() {
+    return idleMs() != 0 && !isInEmergency() && !isAnyPresent() &&
+           !ioFn_FindLineByFunction(INPUT_FN_EMERGENCY).isActive;
+}
 
 // --- What only goes on to others
 
@@ -454,7 +465,7 @@ void inFn_ReminderLoad() {
 void inFn_ReminderArm() {
     if (!mayRemind()) return;
     self.reminder.hasWarned = false;
-    osTimer_Start(self.reminder.timer, self.reminder.periodMs);
+    osTimer_Start(self.reminder.timer, idleMs());
 }
 
 void inFn_ReminderExpired() {
