@@ -136,6 +136,16 @@ TEST(Mode, OfARadioThatIsOffIsNormalOnceAnEmergencyButtonIsPressed) {
     EXPECT_EQ(sim_Noted(), 1u);
 }
 
+TEST(Mode, OfARadioThatGetsItsSupplyWithoutIgnitionIsNormalOnceAnEmergencyButtonIsPressed) {
+    sim_MakeRadio();
+    const SimEnd end = sim_Boot(~0u, [] {
+        panel_Do("ignition off");
+        sim_StartRadio();
+        pressEmergencyButtonAfter(20'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+}
+
 // It starts where it was disabled, so it would restart for as long as it stays there.
 TEST(Mode, OfADisabledRadioIsLeftAloneByAPlaceThatWantsAnotherOne) {
     Personality radio = pages_Default();

@@ -9,9 +9,11 @@
 #include "hal/dsp/dspCommands.h"
 #include "hal/dsp/dspHealth.h"
 #include "hal/power/boardStart.h"
+#include "hal/power/standby.h"
 #include "hal/power/watchdog.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/ports.h"
@@ -20,6 +22,7 @@
 namespace {
 
 constexpr uint32_t STANDBY_PASS_MS = 10;
+constexpr uint32_t PASSES_TO_WAKE = 10;
 constexpr uint32_t PASS_MS = 50;
 constexpr uint32_t PASSES_BETWEEN_DSP_CHECKS = 20;
 
@@ -43,13 +46,23 @@ void onTalkInput(uint32_t active) {
     if (active == 0) dsp_Cmd89();
 }
 
+// An emergency button wakes it as it does a radio that has been switched off.
+void wakeByLine() {
+    osTask_NoteWokenByLine();
+    osTask_SetBootArgument(0);
+    osTask_RestartToBootLoader();
+}
+
 void waitForPower() {
+    uint32_t activePasses = 0;
     while (!hal_MayStart()) {
         hal_PowerHoldOff();
         wdog_ReloadHardwareWatchdog();
         inp_Poll();
         osTask_SleepMs(STANDBY_PASS_MS);
         adc_ScanCached(false);
+        activePasses = standby_IsEmergencyLineActive() ? activePasses + 1 : 0;
+        if (activePasses > PASSES_TO_WAKE && hal_SupplyNormalStrict()) wakeByLine();
     }
     hal_PowerHoldOn();
 }

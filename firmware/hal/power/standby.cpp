@@ -228,6 +228,9 @@ constexpr BootPowerOps powerOps = {.stopAll = standby_Prepare, .standBy = standB
 
 void standby_Init() { osTask_SetPowerOps(&powerOps); }
 void standby_SetLineOps(const StandbyLineOps* ops) { self.lines = ops; }
+bool standby_IsEmergencyLineActive() {
+    return self.lines != nullptr && isLineActive<LINE_WAKES_ALWAYS>();
+}
 
 void standby_Prepare() {
     osTask_KillOthers();  // first: one of them may wait for the DSP's answer

@@ -11,6 +11,7 @@ struct StandbyLineOps {
     bool (*isActive)(uint32_t function);
 };
 void standby_SetLineOps(const StandbyLineOps* ops);
+bool standby_IsEmergencyLineActive();
 
 void standby_Prepare();                  // ends everybody but the caller
 [[noreturn]] void standby_EnterMode1();  // until a line wakes the radio
