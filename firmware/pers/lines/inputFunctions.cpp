@@ -476,6 +476,10 @@ void inFn_ReminderExpired() {
         pers_Post(PowerDownWarning{.warns = 1, .flag = 1});
         return osTimer_Start(reminder.timer, WARNING_MS);
     }
+    if (hal_IsIgnitionOff()) {  // it may come on while the radio goes off
+        pers_Post(PowerDownRequest{.reason = POWER_DOWN_IGNITION_OFF});
+        return;
+    }
     const bool awaitsDriver = presenceOf(INPUT_FN_PRESENCE_2) == PRESENCE_INACTIVE;
     pers_Post(PowerDownRequest{.reason = awaitsDriver ? POWER_DOWN_INACTIVE : POWER_DOWN_USER});
 }
