@@ -365,6 +365,37 @@ TEST(DmrServices, WhoeverAnswersAnAlertTalksToItsSender) {
                simDmr_Radio(SIM_DMR_DIRECT, other)});
 }
 
+TEST(DmrServices, ACallWhileAnAnswerIsAwaitedGoesOnBehindItsSpeechButForAnAlarm) {
+    for (const char* request : {"d912009", "d98200909"}) {
+        for (const bool inNeed : {false, true}) {
+            SCOPED_TRACE(testing::Message() << request << " " << inNeed);
+            const auto calls = [&] {
+                SimController port;
+                sim_RunUntil(2500);
+                port.ask(request, 500);
+                port.send("d72002");
+                simDmr_Talk(4000, 5500);
+                sim_RunUntil(6300);
+                if (inNeed) port.send("f20");
+                if (!inNeed) simDmr_Talk(6300, 8000);
+                sim_RunUntil(8000);
+            };
+            const auto isCalled = [&] {
+                sim_RunUntil(7500);
+                EXPECT_EQ(simPanel_Text(), inNeed ? "Emergency call / Unit 2001 / End  Answer"
+                                                  : "Unit 2001 / Unit 2001 / End");
+            };
+            const auto other = [&] { EXPECT_FALSE(simDmr_HearsAt(7500)); };
+            const auto answered = [](Personality& pages) {
+                pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+            };
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, answered),
+                       simDmr_Radio(SIM_DMR_DIRECT, isCalled),
+                       simDmr_Radio(SIM_DMR_DIRECT, other)});
+        }
+    }
+}
+
 TEST(DmrServices, WhoeverCallsForHelpSeesThatAndNotWhatHeHasAskedForBefore) {
     for (const char* request : {"d922009", "d98200909"}) {
         SCOPED_TRACE(request);

@@ -493,6 +493,10 @@ bool actList_Refuses(const ActivityRequest& request) {
     return waitsForHead(request) ? request.mandatory : pers_IsChannelHeld();
 }
 
+void actList_RaisePriority(uint8_t slot, uint32_t priority) {
+    if (slot != ACT_NO_SLOT) at(slot).priority = std::max(at(slot).priority, priority);
+}
+
 SubmitResult actList_Submit(const ActivityRequest& request, uint8_t* slot) {
     *slot = ACT_NO_SLOT;
     if (actList_Refuses(request)) return SUBMIT_REFUSED;

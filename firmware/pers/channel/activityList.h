@@ -87,6 +87,7 @@ enum SubmitResult : uint8_t {
 bool actList_Refuses(const ActivityRequest& request);
 // The slot is ACT_NO_SLOT when refused.
 SubmitResult actList_Submit(const ActivityRequest& request, uint8_t* slot);
+void actList_RaisePriority(uint8_t slot, uint32_t priority);
 
 void activity_Cancel(uint8_t slot);
 void activity_RetryHead();  // if it has been refused

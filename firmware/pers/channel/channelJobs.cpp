@@ -6,6 +6,8 @@
 
 #include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "pers/calls/callFlag.h"
+#include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/interface/callMessages.h"
@@ -339,8 +341,12 @@ bool nest(Service* newcomer) {
     if (newcomer->flags & SVC_HANDS_OVER && newcomer->channel == current()->channel) {
         newcomer->flags &= ~(SVC_NEEDS_SELECTION | SVC_NEEDS_CHANNEL);
     }
-    // As with PTT: the service below holds the channel until this one is over.
-    if (isDmrCall(*newcomer)) newcomer->flags &= ~SVC_NEEDS_CHANNEL;
+    // As with PTT: the service below holds the channel until this one is over, and until the call
+    // has left the display.
+    if (isDmrCall(*newcomer)) {
+        newcomer->flags &= ~SVC_NEEDS_CHANNEL;
+        actList_RaisePriority(current()->channelSlot, rowOf(*newcomer).priority);
+    }
     self.level++;
     return svc_StartNext();
 }
@@ -577,7 +583,10 @@ bool pers_IsDisplaceableServiceQueued() {
 }
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
     // It had hardly begun when the emergency ended all that transmits.
-    if (newcomer == SERVICE_EMERGENCY_CHANNEL) dmrConv_PostAbortData();
+    if (newcomer == SERVICE_EMERGENCY_CHANNEL) {
+        dmrConv_PostAbortData();
+        if (callFlag_IsActive()) pers_QueryType6RequestLock();
+    }
     const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
     return isSpeech || pers_IsReceivedCall(newcomer) ? ARBITRATE_NEST : ARBITRATE_WAIT;
 }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "pers/calls/callFlag.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/signallingTx.h"
@@ -73,7 +74,10 @@ void begin(const void* data, Requester requester) {
     self.requester = requester;
     self.isHidden = false;
 }
-bool isBelowOthers() { return self.running && pers_CurrentServiceData() != self.running; }
+bool isBelowOthers() {
+    const bool isInCall = self.isHidden && callFlag_IsActive();
+    return self.running && (isInCall || pers_CurrentServiceData() != self.running);
+}
 
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
     const ArbitrateAnswer answer = pers_ArbitrateForMessage(newcomer);
