@@ -416,6 +416,29 @@ TEST(DmrServices, WhoeverCallsForHelpSeesThatAndNotWhatHeHasAskedForBefore) {
     }
 }
 
+TEST(DmrServices, AChannelThatIsChosenDoesNotWaitForAnAnswer) {
+    enum { TEXT, TEXT_THEN_SPEECH, CHECK, STATUS };
+    for (const int request : {TEXT, TEXT_THEN_SPEECH, CHECK, STATUS}) {
+        SCOPED_TRACE(request);
+        const auto leaves = [request] {
+            SimController port;
+            sim_RunUntil(3000);
+            if (request <= TEXT_THEN_SPEECH) simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+            if (request == TEXT_THEN_SPEECH) simDmr_Talk(3700, 4700);
+            if (request == CHECK) port.send("d922009");
+            if (request == STATUS) port.send("d98200909");
+            sim_RunUntil(5000);
+            EXPECT_NE(port.ask("g010001", 200).find("p210010001"), std::string::npos);
+            sim_RunUntil(8000);
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+        };
+        const auto answered = [](Personality& pages) {
+            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves, answered)});
+    }
+}
+
 TEST(DmrServices, ARequestThatIsCancelledLeavesTheScreen) {
     for (const bool inNeed : {false, true}) {
         SCOPED_TRACE(inNeed);

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "cp/channel/presentChannel.h"
+#include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/channel/activityList.h"
@@ -586,6 +587,10 @@ ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
     if (newcomer == SERVICE_EMERGENCY_CHANNEL) {
         dmrConv_PostAbortData();
         if (callFlag_IsActive()) pers_QueryType6RequestLock();
+    }
+    if (pers_IsChannelChoice(newcomer)) {
+        osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+        pers_QueryType6RequestLock();  // a call that has run on top of it is still shown
     }
     const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
     return isSpeech || pers_IsReceivedCall(newcomer) ? ARBITRATE_NEST : ARBITRATE_WAIT;

@@ -138,6 +138,10 @@ constexpr bool pers_IsReceivedCall(ServiceKind serviceKind) {
     return (serviceKind >= SERVICE_RECEIVED_FIRST && serviceKind <= SERVICE_RECEIVED_LAST) ||
            serviceKind == SERVICE_RECEIVED_OTHER;
 }
+constexpr bool pers_IsChannelChoice(ServiceKind serviceKind) {
+    return serviceKind == SERVICE_USER_CHANNEL || serviceKind == SERVICE_SCAN ||
+           serviceKind == SERVICE_SCAN_END;
+}
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
-// once, and the user speaks at once. It ends when he calls for help.
+// once, and the user speaks at once. It ends when he calls for help or chooses a channel.
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);

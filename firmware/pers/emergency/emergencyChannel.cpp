@@ -297,9 +297,8 @@ void emergencyChannel_OnLost() {
 }
 
 bool emergencyChannel_Refuses(ServiceKind newcomer) {
-    const bool isChoice = newcomer == SERVICE_USER_CHANNEL || newcomer == SERVICE_SCAN ||
-                          newcomer == SERVICE_SCAN_END;
-    return isChoice && !movesFor(newcomer) && pers_CurrentServiceKind() == SERVICE_CALL_EMERGENCY;
+    return pers_IsChannelChoice(newcomer) && !movesFor(newcomer) &&
+           pers_CurrentServiceKind() == SERVICE_CALL_EMERGENCY;
 }
 
 void emergencyChannel_GiveBack() {
