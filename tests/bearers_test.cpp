@@ -425,6 +425,38 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, AnEmergencyCallsAgainOnOneThatHasStartedAnew) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.withdraw();
+        sim_RunFor(700);
+        bearer.join();
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
+TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        sim_RunFor(1000);
+        bearer.withdraw();
+        sim_RunFor(700);
+        bearer.join();
+        sim_RunFor(5000);
+        EXPECT_NE(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
+        bearer.type("hangup");
+        sim_RunFor(1000);
+        EXPECT_EQ(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
+    });
+}
+
 // Whoever has begun a call may end it for all who are in need.
 TEST(Bearers, AnEmergencyOutlastsACallThatSomebodyElseHasBegun) {
     withRadio([](Scene& scene) {

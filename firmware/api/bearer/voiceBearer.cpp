@@ -338,14 +338,10 @@ void api_VoiceBearerOnTalkStatus(const ClientResponse& response, uintptr_t argum
 }
 
 void watchTalk(uint32_t bearer, bool on) {
-    Bearer& state = bearerAt(bearer);
-    if (on) {
-        apiClient_Observe(&state.talk, {pathOf(bearer, "/talk"), api_VoiceBearerOnTalkStatus,
-                                        bearer, PACE_EVERY_CHANGE});
-        return;
-    }
-    apiClient_EndObservation(&state.talk);
-    api_VoiceBearerEndSession(bearer, state.talkSession);
+    BearerObservation& talk = bearerAt(bearer).talk;
+    if (!on) return apiClient_EndObservation(&talk);  // a session lasts as long as its call
+    apiClient_Observe(
+        &talk, {pathOf(bearer, "/talk"), api_VoiceBearerOnTalkStatus, bearer, PACE_EVERY_CHANGE});
 }
 
 // --- The list of sessions
