@@ -503,6 +503,26 @@ TEST(TrunkedEmergencies, DoNotTakeBackWhoHasEndedHisAndCallsSomebodyAlone) {
     }
 }
 
+TEST(TrunkedEmergencies, AreHeardAtOnceAlsoAsABroadcastToTheGroupBegins) {
+    for (const Sites& at : sites) {
+        for (const char* script : {"[call GROUP broadcast] + 2500", "[call GROUP broadcast] 100 + 2500",
+                                   "+ 50 [call GROUP broadcast] 2500"}) {
+            SCOPED_TRACE(std::string(at.site) + ": " + script);
+            const SimSite site(at.site);
+            const auto needsHelp = [&](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                radio.listen(2000);
+                std::string deeds = script;
+                deeds.replace(deeds.find("GROUP"), 5, at.system == SIM_DMR ? "101" : "6000");
+                play(deeds.c_str(), radio, app, site, at);
+                EXPECT_TRUE(sim_TransmitsWithin(500)) << simPanel_Text();
+            };
+            sim_TrunkedFleet(at.system, {needsHelp});
+        }
+    }
+}
+
 TEST(TrunkedEmergencies, WaitForTheirChannelAlsoWhileTheSystemCallsAll) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

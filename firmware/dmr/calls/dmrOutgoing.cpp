@@ -438,7 +438,8 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     }
     // An emergency waits for its own grant, and doesn't slip into a call that isn't its own to end.
     const bool isGrantDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
-    if (grant.lateEntry && isGrantDue && callsForHelp()) return;
+    const bool mayNotTalk = grant.isBroadcast && grant.source != request().source;
+    if (callsForHelp() && (mayNotTalk || (grant.lateEntry && isGrantDue))) return;
     if (isWanted(grant)) takeGrant(grant);
 }
 
