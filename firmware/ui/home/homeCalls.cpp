@@ -372,7 +372,10 @@ void call_OnActiveUpdate(const JobResult& job) {  // an incoming call
     if (job.jobClass == JOB_CHANNEL_STATE || job.jobClass == JOB_PRESENTED) {
         const bool rings = job.jobClass == JOB_PRESENTED;
         start(eventOfIncoming(rings), silent);
-        if (screen_GetTopScreenId() != SCREEN_PROGRESS) screen_FlushRefresh();
+        if (screen_GetTopScreenId() != SCREEN_PROGRESS) {
+            screen_MarkCall();
+            screen_FlushRefresh();
+        }
         uiState_ClearPending();
         mmi_RestartIdleTimer(!silent);
         return call_ShowPartyRows(rings);
@@ -506,6 +509,7 @@ void call_OnRecord(const CallNotice&) {
     self.isSending = !call.incoming && isMessage();
     self.isUnderWay = true;
     if (isShown() && !uiState_Key23Blocked()) {
+        if (call.incoming) screen_MarkCall();
         screen_PostSignal805A();
         // Whoever rang for somebody until this call took his place is still to be told of.
         if (!uiState_UnreadIsNew()) uiState_EndPending();

@@ -212,6 +212,7 @@ void ring() {
     if (call.style & CALL_STYLE_RINGS || isUrgent)
         event = isUrgent ? EVENT_EMERGENCY_RINGS : EVENT_RINGS;
     uiEvt_PostLatched(EVENT_START, event);
+    screen_MarkCall();
     screen_ScheduleRefresh();
     mmi_RestartIdleTimer();
 }

@@ -22,12 +22,14 @@ std::string job(JobClass jobClass, uint32_t code = 0) {
     return user_IsTold(JobNotice{.result = {jobClass, code}});
 }
 
-void callComes(uint32_t style) {
+CallNotice callBy2002(uint32_t style) {
     CallNotice notice{.call = {.style = style, .incoming = 1}};
     notice.call.calling.name.set("Unit 2002");
     notice.call.calling.address.set("2002");
-    user_IsTold(notice);
+    notice.senderUnit = notice.receiverUnit = baseLib_OwnUnitAddress();
+    return notice;
 }
+void callComes(uint32_t style) { user_IsTold(callBy2002(style)); }
 
 CallLogSnapshot newText(const char* text) {
     CallLogSnapshot log{
@@ -180,6 +182,36 @@ TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
         EXPECT_EQ(user_Presses("left"), USER_HOME);
         simPanel_Save("homeCalls");
     });
+}
+
+TEST(Home, AKeyThatWasMeantForTheMenuLeavesTheCallAloneThatTakesItsPlace) {
+    for (const bool trunked : {false, true}) {
+        user_WithRadio([=] {
+            if (trunked) {
+                enterTrunked();
+                service(NETWORK_IN_SERVICE);
+                groupIs("Depot", "Drivers");
+            }
+            int asked = 0;
+            sim_OverhearPers([&](const TaskMessageBody& body) {
+                asked += body.id == CallControl::ID || body.id == TrunkSelectRequest::ID;
+            });
+            for (const char* key : {"down", "left", "right"}) {
+                user_Waits(30'000);
+                EXPECT_TRUE(user_Presses("right").starts_with("Menu / [")) << simPanel_Text();
+                osMsg_Send(TASK_ID_UIMMI_ENGINE, callBy2002(CALL_STYLE_SHOWS_PARTY));
+                const std::string call = job(JOB_PRESENTED);
+                EXPECT_TRUE(call.starts_with("Call from / Unit 2002")) << call;
+                asked = 0;
+                EXPECT_EQ(user_Presses(key), call);
+                EXPECT_EQ(asked, 0) << key;
+                user_Waits(500);
+                user_Presses("right");  // "Answer"
+                EXPECT_EQ(asked, 1) << key;
+                job(JOB_CLEARED, TRUNK_JOB_OVER);
+            }
+        });
+    }
 }
 
 TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {

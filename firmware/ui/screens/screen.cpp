@@ -27,7 +27,8 @@ namespace {
 constexpr uint32_t STARTUP_HOLD_MS = 1500;
 constexpr uint32_t MODE_ANSWER_MS = 3000;
 
-constexpr uint32_t READING_MS = 100;  // a key that comes sooner was pressed before
+// A key that comes sooner was pressed before, or meant for what a call has taken off the display.
+constexpr uint32_t READING_MS = 100, READING_OF_CALL_MS = 400;
 
 constinit struct {
     PwRoot* root;
@@ -677,8 +678,8 @@ void screen_Repaint(bool full) {
     if (drawLink_IsOn()) drawLink_CloseBatch();
     self.repaintCount = 0;
     ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
-    if (top && std::exchange(top->hasNews, false)) self.newsShownMs = osClock_Milliseconds();
     screen_NoteShown();
+    if (top && std::exchange(top->hasNews, false)) self.newsShownMs = osClock_Milliseconds();
     osTask_RunWhenIdle(screen_PostPaint, 0);
 }
 
@@ -697,12 +698,17 @@ void screen_FillBackground(PwGc& gc, PwColour colour) {
 }
 
 void screen_MarkNews(PwWindow* window) { screen_Descriptor(window).hasNews = true; }
+void screen_MarkCall() {
+    if (self.defaultWindow != screen_GetTopWindow()) screen_MarkNews(self.defaultWindow);
+}
 
 bool screen_Shows(UiKey key) {
     const ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
-    if (key == UI_KEY_RIGHT && self.shown == screen_GetTopWindow() &&
-        osClock_Milliseconds() - self.newsShownMs < READING_MS) {
-        return false;
+    if (self.shown == screen_GetTopWindow()) {
+        const uint64_t shownForMs = osClock_Milliseconds() - self.newsShownMs;
+        const bool hasCall = self.shown == self.defaultWindow;
+        if (hasCall && shownForMs < READING_OF_CALL_MS) return false;
+        if (key == UI_KEY_RIGHT && shownForMs < READING_MS) return false;
     }
     if (self.repaintCount == 0 || !self.drawingOn || !top) return true;
     if (self.shown != screen_GetTopWindow()) return false;
@@ -714,7 +720,9 @@ bool screen_Shows(UiKey key) {
 }
 
 void screen_NoteShown() {
-    self.shown = screen_GetTopWindow();
+    if (std::exchange(self.shown, screen_GetTopWindow()) != screen_GetTopWindow()) {
+        self.newsShownMs = 0;
+    }
     const ScreenDescriptor* top = descriptorOf(self.shown);
     self.shownA = top ? top->labelA : ScreenLabel{};
     self.shownB = top ? top->labelB : ScreenLabel{};

@@ -250,6 +250,7 @@ void screen_FillBackground(PwGc& gc, PwColour colour);  // the context's colour 
 
 // What a key would act on there isn't what the user has chosen: the radio has replaced it.
 void screen_MarkNews(PwWindow* window);
+void screen_MarkCall();  // which takes the display from what the user was doing
 // False: the display hasn't caught up yet with what the radio has changed by itself.
 bool screen_Shows(UiKey key);
 void screen_NoteShown();  // the user knows the screen: he sees it, or his key has just opened it
