@@ -564,6 +564,20 @@ TEST(DmrCalls, AnEmergencyAlarmDoesNotWaitUntilOthersHaveTalked) {
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 1u) << air;
 }
 
+TEST(DmrCalls, AnAlarmThatOthersHaveCoveredIsHeardSoonAfterTheirSpeech) {
+    const auto alarm = [] {
+        sim_RunUntil(4000);
+        SimController().ask("f20", 9000);
+    };
+    const auto talks = [] { simDmr_Talk(3000, 9000); };
+    const auto listens = [] {
+        sim_RunUntil(13'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm), simDmr_Radio(SIM_DMR_DIRECT, talks),
+               simDmr_Radio(SIM_DMR_DIRECT, listens)});
+}
+
 TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
     const auto alarmAt = [](uint32_t ms) {
         return [ms] {

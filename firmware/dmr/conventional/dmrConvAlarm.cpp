@@ -35,9 +35,17 @@ constinit struct {
     TimeoutHolder turn{.callback = acknowledge};
 } self{};
 
+// Nobody can confirm an alarm then, and perhaps nobody hears it.
+bool doOthersTalk() {
+    const DmrConvActivity activity = dmrConv_Activity();
+    return dmrConv_VoiceActivity() &&
+           (activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OTHERS);
+}
+
 bool sendAlarm() {
     // The speech behind it is marked as an emergency, too.
     if (self.speechWaits && self.exchange.attempts != 0) return false;
+    if (doOthersTalk()) self.exchange.attempts = 0;  // it is repeated until they have ended
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm =
         dmrConv_Build(DMR_EMERGENCY_ALARM,
@@ -50,12 +58,8 @@ bool sendAlarm() {
                              .exchange = &self.exchange});
 }
 
-// Nobody can confirm an alarm while others talk.
 void speakAmidOthers() {
-    const DmrConvActivity activity = dmrConv_Activity();
-    const bool othersTalk = dmrConv_VoiceActivity() &&
-                            (activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OTHERS);
-    if (self.speechWaits && self.exchange.awaitsAnswer && othersTalk)
+    if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
 }
 void noteSpeech(bool waits) {
