@@ -483,7 +483,7 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
     {X,  X,  5,  X,  o, o,  o, o,  11, 11,  10, X,  X},  //  9 EMERG_USER_KEY_B
     {X,  X,  0,  X,  6, X,  o, o,  11, 11,   o, X,  X},  // 10 EMERG_END
     {X,  X,  0,  0,  X, X,  o, o,   X,  X,   0, X,  X},  // 11 EMERG_SEND_CANCEL
-    {1,  X,  X,  X,  X, X,  X, X,   X,  X,   0, X,  X},  // 12 EMERG_WAIT_SLOT
+    {1,  X,  X,  X,  X, X,  o, o,   X,  X,   0, X,  X},  // 12 EMERG_WAIT_SLOT
 };
 // clang-format on
 constexpr MachineAction entered[EMERG_STATES] = {
