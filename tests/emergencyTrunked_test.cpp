@@ -505,8 +505,9 @@ TEST(TrunkedEmergencies, DoNotTakeBackWhoHasEndedHisAndCallsSomebodyAlone) {
 
 TEST(TrunkedEmergencies, AreHeardAtOnceAlsoAsABroadcastToTheGroupBegins) {
     for (const Sites& at : sites) {
-        for (const char* script : {"[call GROUP broadcast] + 2500", "[call GROUP broadcast] 100 + 2500",
-                                   "+ 50 [call GROUP broadcast] 2500"}) {
+        for (const char* script :
+             {"[call GROUP broadcast] + 2500", "[call GROUP broadcast] 100 + 2500",
+              "+ 50 [call GROUP broadcast] 2500"}) {
             SCOPED_TRACE(std::string(at.site) + ": " + script);
             const SimSite site(at.site);
             const auto needsHelp = [&](TrunkedRadio& radio) {
