@@ -654,17 +654,21 @@ TEST(TrunkedEmergencies, ThatWaitForTheSameEndBeginOneAfterTheOther) {
         sim_RunUntil(12'100);
         simPanel_Hold("talk", 2800);
     };
-    const std::vector<TrunkedPart> mixtures[] = {
-        {callsAt(8000), callsAt(15'126), callsAt(10'277), callsAt(11'300)},
-        {callsAt(12'071), callsAt(12'163), callsAt(12'111)},
-        {callsAt(12'150), callsAt(12'160), talks},
+    const struct {
+        std::vector<TrunkedPart> radios;
+        const char* mustBeHeard;
+    } mixtures[] = {
+        {{callsAt(8000), callsAt(15'126), callsAt(10'277), callsAt(11'300)}, "2003"},
+        {{callsAt(12'071), callsAt(12'163), callsAt(12'111)}, "2003"},
+        {{callsAt(12'150), callsAt(12'160), talks}, "2002"},
     };
     for (size_t i = 0; i < std::size(mixtures); i++) {
         for (uint32_t seed = 1; seed <= 3; seed++) {
             SCOPED_TRACE(std::to_string(i) + ", " + std::to_string(seed));
             const SimSite site("dmr");
-            sim_TrunkedFleet(SIM_DMR, mixtures[i], {}, seed);
-            EXPECT_TRUE(site.hasPrinted("5/2 < Voice_LC_Header 2003"));
+            sim_TrunkedFleet(SIM_DMR, mixtures[i].radios, {}, seed);
+            const std::string voice = "5/2 < Voice_LC_Header ";
+            EXPECT_TRUE(site.hasPrinted((voice + mixtures[i].mustBeHeard).c_str()));
             EXPECT_FALSE(site.hasPrinted("5/2 < ? collision"));
         }
     }
