@@ -9,10 +9,12 @@
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "settings/controls.h"
 #include "settings/ports.h"
 #include "settings/radio.h"
 #include "sim/board/panel.h"
@@ -54,8 +56,10 @@ void registerClient() {
 }
 
 // It is off if it restarts then.
-void pressEmergencyButtonAfter(uint32_t ms) {
-    static SimEvent press{.run = [](SimEvent*) { panel_Do("line 33 1"); }};
+void pressEmergencyButtonAfter(uint32_t ms, const char* command = "line 33 1") {
+    static const char* pressed;
+    pressed = command;
+    static SimEvent press{.run = [](SimEvent*) { panel_Do(pressed); }};
     simClock_At(&press, simClock_Now() + osClock_MsToRaw(ms));
     sim_RunFor(ms + 10'000);
 }
@@ -112,14 +116,21 @@ TEST(Mode, AnotherModeHoldsForOneStart) {
 }
 
 TEST(Mode, OfARadioThatIsOffIsNormalOnceAnEmergencyButtonIsPressed) {
-    sim_MakeRadio();
-    const SimEnd end = sim_Boot(~0u, [] {
-        sim_StartRadio();
-        sim_RunFor(2000);
-        panel_Do("ignition off");
-        pressEmergencyButtonAfter(20'000);
-    });
-    EXPECT_EQ(end, SIM_RESTARTED);
+    constexpr uint16_t SECOND_BUTTON = 8;
+    Personality radio = pages_Default();
+    radio.set(ioLine_line, SECOND_BUTTON, 0, 27);
+    radio.set(ioLine_function, SECOND_BUTTON, 0, INPUT_FN_EMERGENCY);
+    for (const char* press : {"line 36 1", "line 33 1"}) {
+        SCOPED_TRACE(press);
+        sim_MakeRadio(radio);
+        const SimEnd end = sim_Boot(~0u, [press] {
+            sim_StartRadio();
+            sim_RunFor(2000);
+            panel_Do("ignition off");
+            pressEmergencyButtonAfter(20'000, press);
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+    }
     const SimEnd endWithoutIgnition = sim_Boot(~0u, [] {
         panel_Do("ignition off");
         panel_Do("line 33 1");

@@ -211,11 +211,14 @@ void ioFn_OnPersMessage(const TaskMessageBody& body) {
 }
 
 InputLine ioFn_FindLineByFunction(InputFunction function) {
+    InputLine first{};
     for (uint32_t id = FIRST_ID; id <= LAST_ID; id++) {
-        const Line& line = lineOf(id);
-        if (line.function == function) return {id, line.parameters[0], ioFn_IsInputActive(id)};
+        if (lineOf(id).function != function) continue;
+        const InputLine line{id, lineOf(id).parameters[0], ioFn_IsInputActive(id)};
+        if (line.isActive) return line;
+        if (first.id == 0) first = line;
     }
-    return {};
+    return first;
 }
 
 uint32_t ioFn_CountActive(uint32_t function) {

@@ -16,7 +16,7 @@ struct InputLine {
     uint16_t parameter;
     bool isActive;
 };
-InputLine ioFn_FindLineByFunction(InputFunction function);  // the first one
+InputLine ioFn_FindLineByFunction(InputFunction function);  // of several an active one, if any is
 bool ioFn_IsInputActive(uint32_t id);                       // false also of what is no input
 uint32_t ioFn_CountActive(uint32_t function);               // lines that have told it that they are
 
