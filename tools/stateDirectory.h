@@ -1,7 +1,5 @@
 // How a tool finds its radio: by the directory of its memory.
 #pragma once
-#include <fcntl.h>
-#include <sys/file.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -17,13 +15,6 @@ inline std::string stateDirectory_Default() {
     return std::string(home != nullptr ? home : "") + "/.local/state/radio";
 }
 
-inline bool stateDirectory_IsInUse(const std::string& state) {  // a radio holds the lock on it
-    const int directory = open(state.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    const bool runs = directory >= 0 && flock(directory, LOCK_SH | LOCK_NB) != 0;
-    if (directory >= 0) close(directory);
-    return runs;
-}
-
 // Those of this user whose radios run, as he would type them here.
 inline std::set<std::string> stateDirectory_InUse() {
     namespace fs = std::filesystem;
@@ -31,9 +22,9 @@ inline std::set<std::string> stateDirectory_InUse() {
     std::error_code ignored;
     for (const fs::path& air : fs::directory_iterator(airFolder_Path(), ignored)) {
         for (const fs::path& radio : fs::directory_iterator(air, ignored)) {
-            const fs::path state = fs::read_symlink(radio, ignored);
+            const fs::path state = airFolder_StateOf(radio);
+            if (state.empty()) continue;
             const std::string fromHere = fs::proximate(state, ignored);
-            if (!stateDirectory_IsInUse(state)) continue;
             names.insert(fromHere.starts_with("..") ? state.string() : fromHere);
         }
     }
@@ -42,7 +33,7 @@ inline std::set<std::string> stateDirectory_InUse() {
 
 // A complaint, empty when a radio runs there.
 inline std::string stateDirectory_CheckRunning(const std::string& state) {
-    if (stateDirectory_IsInUse(state)) return "";
+    if (airFolder_IsInUse(state)) return "";
     if (access(state.c_str(), R_OK) != 0 && errno == EACCES)
         return state + " is another user's, and only he can reach a radio there";
     std::string others;

@@ -62,6 +62,10 @@ void joinFellows(const fs::path& state) {
     std::error_code error;
     fs::create_directories(fellows(), error);
     fs::permissions(fellows().parent_path(), fs::perms::owner_all, error);
+    for (const fs::path& link : fs::directory_iterator(fellows(), error)) {
+        const std::string other = airFolder_StateOf(link);
+        if (other.empty() || other == state) fs::remove(link, error);
+    }
     fs::remove(ownLink(), error);
     fs::create_directory_symlink(state, ownLink(), error);
     if (error) fprintf(stderr, "%s: %s\n", ownLink().c_str(), error.message().c_str());
@@ -110,9 +114,8 @@ uint16_t panelProgram_Serve(const char* state, const char* air, uint16_t port) {
 std::string panelProgram_FindTwin(unsigned unit) {
     std::error_code ignored;
     for (const fs::path& radio : fs::directory_iterator(fellows(), ignored)) {
-        const bool runs = radio != ownLink() && kill(atoi(radio.filename().c_str()), 0) == 0;
-        const fs::path state = fs::read_symlink(radio, ignored);
-        if (runs && unitLabel_Read(state) == unit) return fs::proximate(state, ignored);
+        const std::string state = radio != ownLink() ? airFolder_StateOf(radio) : "";
+        if (!state.empty() && unitLabel_Read(state) == unit) return fs::proximate(state, ignored);
     }
     return {};
 }

@@ -9,6 +9,7 @@
 #include <fstream>
 #include <string>
 
+#include "sim/air/airFolder.h"
 #include "sim/board/stateFiles.h"
 #include "sim/sim.h"
 #include "sim/testing/simBoot.h"
@@ -72,12 +73,19 @@ TEST(RunningRadio, IsOffWithoutASupplyAndComesBackWithIt) {
 }
 
 TEST(RunningRadio, SaysWhoElseOnItsAirHasItsNumber) {
-    const StateFolder first, second;
+    namespace fs = std::filesystem;
+    const StateFolder runtime, first, second, gone;
+    setenv("XDG_RUNTIME_DIR", runtime.path.c_str(), 1);
     RunningProgram radio("radio", {"--air", "twins", "--state", first.path});
     radio.next("ready");
+    // What radios that were killed have left, and by now other programs have their numbers.
+    const std::string radios = airFolder_OfRadios("twins");
+    fs::create_symlink(gone.path, radios + "/" + std::to_string(getpid()));
+    fs::create_symlink(second.path, radios + "/" + std::to_string(getppid()));
     RunningProgram other("radio", {"--air", "twins", "--state", second.path});
-    const std::string name = std::filesystem::path(first.path).filename();
+    const std::string name = fs::path(first.path).filename();
     EXPECT_NE(other.next("twin").find(name + " is unit 1 too"), std::string::npos);
+    EXPECT_EQ(std::distance(fs::directory_iterator(radios), {}), 2);
 }
 
 TEST(RunningRadio, LeavesNoWayIntoItsStateOrIntoAnotherTerminal) {

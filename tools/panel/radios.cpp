@@ -5,13 +5,13 @@
 
 #include <algorithm>
 #include <charconv>
-#include <csignal>
 #include <filesystem>
 #include <list>
 #include <nlohmann/json.hpp>
 #include <optional>
 #include <sstream>
 
+#include "sim/air/airFolder.h"
 #include "tools/panel/radioLink.h"
 
 namespace {
@@ -47,8 +47,6 @@ int numberOf(const std::string& text) {
     return number;
 }
 
-bool lives(const std::string& id) { return numberOf(id) > 0 && kill(numberOf(id), 0) == 0; }
-
 void add(const std::string& id, const fs::path& directory) {
     Radio& radio = self.radios.emplace_back();
     radio.id = id;
@@ -59,14 +57,11 @@ void lookForFellows() {
     std::error_code ignored;
     self.radios.remove_if([&](const Radio& radio) {
         return &radio != &self.radios.front() &&
-               !(lives(radio.id) && fs::is_symlink(self.fellows / radio.id, ignored));
+               airFolder_StateOf(self.fellows / radio.id).empty();
     });
     for (const fs::path& link : fs::directory_iterator(self.fellows, ignored)) {
-        if (!lives(link.filename())) {
-            fs::remove(link, ignored);  // of a radio that was killed
-        } else if (find(link.filename()) == nullptr) {
-            add(link.filename(), fs::read_symlink(link, ignored));
-        }
+        const std::string state = airFolder_StateOf(link);
+        if (!state.empty() && find(link.filename()) == nullptr) add(link.filename(), state);
     }
 }
 
