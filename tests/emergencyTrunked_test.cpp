@@ -390,6 +390,29 @@ TEST(TrunkedEmergencies, AreOverWhateverTheirUserDoesNext) {
     }
 }
 
+// The grant of its call names only the prefix, and a site that has just repeated it says it again.
+TEST(TrunkedEmergencies, AreOverInAGroupOfAnotherPrefixToo) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(5000);
+        EXPECT_TRUE(callMgr_HasCall());
+        app.del(INTENT);
+        radio.listen(1000);
+        site.type("send 81FF E812 8320");
+        radio.listen(1000);
+        EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+        radio.send("A40217700008");  // the same group
+        radio.listen(2000);
+        EXPECT_TRUE(callMgr_HasCall()) << "his next call is another one";
+    };
+    sim_TrunkedFleet(SIM_MPT, {part}, [](Personality& pages) {
+        pages.set(numbering_emergencyPrefix, SIM_MPT, 0, 2);
+    });
+}
+
 // His disconnect is lost where the other one begins to talk at the same moment.
 TEST(TrunkedEmergencies, AreOverIfTheyEndBetweenTwoTurns) {
     const auto change = [](Personality& pages) {  // the second one waits for his turn

@@ -117,7 +117,10 @@ bool follow(const MptGrant& grant) {
 }
 
 // The second half of a grant names the caller in his own prefix.
-void completeGrant(const MptFields& gtc) {
+void completeGrant(const MptReceived& message) {
+    const MptFields& gtc = message.fields;
+    const bool isInOwnName = message.addrMatch & MPT_MATCH_CALLER;
+    if (!mpt_IsInvitationValid({gtc.pfix, gtc.ident1}, isInOwnName)) return;
     if (gtc.ident1 == MPT_IDENT_OTHER_PREFIX && gtc.chan == self.grant.gtcChan) {
         self.grant.callPfix = gtc.pfix;
         self.grant.gtcIdent2 = gtc.ident2;
@@ -147,7 +150,7 @@ bool takesGrant(const MptReceived& message) {
 
 void mpt_OnGtcReceived(const MptReceived& message) {
     const MptFields& gtc = message.fields;
-    if (mpt_TakeSubstitute()) return completeGrant(gtc);
+    if (mpt_TakeSubstitute()) return completeGrant(message);
     if (!hunt_IsChannelInBandPlan(gtc.chan) || takesGrant(message)) return;
     const bool takesControlChannel =
         hunt_IsOnControlChannel() && gtc.chan == hunt_GetLastControlChannel12();

@@ -18,13 +18,18 @@ bool isUnderWay() {
     return self.request.state != MPT_REQUEST_CLOSED && self.request.state != MPT_REQUEST_GIVEN_UP;
 }
 
+// What requests and grants in this radio's name say of whom it calls: nothing of another prefix.
+MptParty inOwnName(MptParty party) {
+    const MptParty own = mpt_OwnParty();
+    if (party.ident == 0 || party.prefix == own.prefix) return party;
+    return {own.prefix, MPT_IDENT_OTHER_PREFIX};
+}
+
 void withdrawFrom(MptParty party) {
     const MptParty own = mpt_OwnParty();
-    const bool isNear = party.prefix == own.prefix;
-    self.request = mpt_InitRequest(MPT_CLASS_CANCEL, mpt_GetRequestRepeats(), MPT_KIND_RQX,
-                                   {.txPfix = own.prefix,
-                                    .txIdent1 = isNear ? party.ident : MPT_IDENT_OTHER_PREFIX,
-                                    .txIdent2 = own.ident});
+    self.request = mpt_InitRequest(
+        MPT_CLASS_CANCEL, mpt_GetRequestRepeats(), MPT_KIND_RQX,
+        {.txPfix = own.prefix, .txIdent1 = inOwnName(party).ident, .txIdent2 = own.ident});
     self.slots = 0;
 }
 
@@ -44,7 +49,7 @@ void mpt_NoteHelpOver(MptParty group, bool isSiteTold) {
 }
 
 void mpt_ForgetHelp(MptParty group) {
-    if (self.group != group) return;
+    if (inOwnName(self.group) != inOwnName(group)) return;
     mpt_CloseRequest(&self.request);
     self.group = {};
 }
@@ -60,7 +65,7 @@ void mpt_OnWithdrawalSlot() {
 }
 
 bool mpt_IsInvitationValid(MptParty group, bool isInOwnName) {
-    if (self.group != group) return true;
-    if (isInOwnName && !isUnderWay()) withdrawFrom(group);
+    if (group != (isInOwnName ? inOwnName(self.group) : self.group)) return true;
+    if (isInOwnName && !isUnderWay()) withdrawFrom(self.group);
     return !isUnderWay();
 }
