@@ -87,6 +87,7 @@ struct EmergencyTurns {
     bool isDue;          // its own next one
     bool hasTalked;      // in this call
     uint8_t turnsHeard;  // of others, since then
+    uint64_t begunMs;    // the latest one
 };
 
 void onStepTimer(TimeoutHolder*);
@@ -411,6 +412,7 @@ void enterTransmit() {
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
     if (listens && (!talks || self.turns.first != FIRST_TALKS)) return endTransmitting();
     self.turns.isDue = false;
+    self.turns.begunMs = osClock_Milliseconds();
     startTurn();
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
@@ -637,8 +639,12 @@ bool emerg_OthersTalk() { return self.heardFromMs != 0; }
 
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
+// Whoever only touches PTT in his turn still has most of it.
 void emerg_OnKeyEnd() {
     if (self.machine.state != EMERG_USER_KEY_A) return;
+    const uint64_t talkedMs = osClock_Milliseconds() - self.turns.begunMs;
+    self.turns.isDue |= self.machine.formerState == EMERG_TRANSMIT &&
+                        talkedMs < tcfg_Read(trunkEmergency_talkSeconds) * 500u;
     emerg_Dispatch(EMERG_EV_LISTEN);
     if (self.turns.isDue) startCycleTimer(KEY_AGAIN_MS);
 }
