@@ -236,8 +236,18 @@ ScreenAnswer dlg_CallFailedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
                         CLOSE_TO_DEFAULT);
 }
 
+// On another channel "Retry" would send it on the one that has been left.
+bool dlg_OutcomeSignals(const PwEvent& event) {
+    if (event.kind != PW_EVENT_MESSAGE || event.message->id != ChannelName::ID) return false;
+    const ChannelEntry channel = static_cast<const ChannelName&>(*event.message).entry;
+    if (channel != screen_GetCallTarget(event.window)) popup_Dismiss(event.window);
+    return false;
+}
+
 PwWindow* createOutcome(ScreenId screen, UiText text, PopupStyle style, uint32_t ms) {
     PwWindow* popup = popup_CreateWindow(nullptr, screen, 0, key_GetLastKeyUnit());
+    screen_SetCallTarget(popup, uiState_Channel().entry);
+    screen_SetDescriptorCallback(popup, dlg_OutcomeSignals);
     popup_SetTimeout(popup, style, ms);
     popup_SetTextById(popup, text, style);
     popup_SetCommandOnSignal(popup);
