@@ -281,7 +281,7 @@ TEST(DmrServices, WhoTalksAfterAnAlarmIsNotTakenForItsCaller) {
 }
 
 // Whoever dials a number while it stands there talks to that unit, and not to his whole group.
-TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
+TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCallsAndChannels) {
     const auto asker = [] {
         SimController port;
         port.send("d912009");
@@ -295,6 +295,14 @@ TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCalls) {
         port.send("d912009");
         sim_RunUntil(37'000);
         EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+
+        sim_RunUntil(50'000);
+        port.send("d912009");
+        sim_RunUntil(57'000);
+        EXPECT_EQ(simPanel_Text(), "Not delivered / Cancel  Retry");
+        port.send("g010001");
+        sim_RunUntil(58'000);
+        EXPECT_EQ(simPanel_Text(), "Missed call / Base / Clear  Call log");
     };
     const auto colleague = [] {
         SimController port;
@@ -418,9 +426,9 @@ TEST(DmrServices, WhoeverCallsForHelpSeesThatAndNotWhatHeHasAskedForBefore) {
 
 TEST(DmrServices, AChannelThatIsChosenDoesNotWaitForAnAnswer) {
     enum { TEXT, TEXT_THEN_SPEECH, CHECK, STATUS };
-    for (const int request : {TEXT, TEXT_THEN_SPEECH, CHECK, STATUS}) {
+    const auto play = [](int request, bool bySelector) {
         SCOPED_TRACE(request);
-        const auto leaves = [request] {
+        const auto leaves = [=] {
             SimController port;
             sim_RunUntil(3000);
             if (request <= TEXT_THEN_SPEECH) simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
@@ -428,14 +436,24 @@ TEST(DmrServices, AChannelThatIsChosenDoesNotWaitForAnAnswer) {
             if (request == CHECK) port.send("d922009");
             if (request == STATUS) port.send("d98200909");
             sim_RunUntil(5000);
-            EXPECT_NE(port.ask("g010001", 200).find("p210010001"), std::string::npos);
+            if (bySelector) {
+                panel_Do("selector 2");
+                EXPECT_TRUE(simPanel_WaitFor("DMR repeater", 700));
+            } else {
+                EXPECT_NE(port.ask("g010001", 200).find("p210010001"), std::string::npos);
+            }
             sim_RunUntil(8000);
-            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+            EXPECT_EQ(simPanel_Text(), bySelector ? "DMR repeater / Digital / Zones  Menu"
+                                                  : "Simplex / Local / Zones  Menu");
         };
         const auto answered = [](Personality& pages) {
             pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves, answered)});
+    };
+    for (const int request : {TEXT, TEXT_THEN_SPEECH, CHECK, STATUS}) {
+        play(request, false);
+        play(request, true);
     }
 }
 

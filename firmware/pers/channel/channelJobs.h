@@ -142,6 +142,10 @@ constexpr bool pers_IsChannelChoice(ServiceKind serviceKind) {
     return serviceKind == SERVICE_USER_CHANNEL || serviceKind == SERVICE_SCAN ||
            serviceKind == SERVICE_SCAN_END;
 }
+constexpr bool pers_IsMessage(ServiceKind serviceKind) {
+    return serviceKind == SERVICE_STATUS || serviceKind == SERVICE_TEXT ||
+           (serviceKind >= SERVICE_DMR_ALERT && serviceKind <= SERVICE_DMR_UNINHIBIT);
+}
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
 // once, and the user speaks at once. It ends when he calls for help or chooses a channel.
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);

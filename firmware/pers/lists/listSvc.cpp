@@ -5,6 +5,7 @@
 
 #include "api/resources/apiLaunchers.h"
 #include "pers/channel/activityRequests.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/directory/dirEdit.h"
 #include "pers/directory/dirList.h"
 #include "pers/directory/dirReq.h"
@@ -29,7 +30,8 @@ using Request = const ListOpenRequest&;
 enum Opening : uint8_t { OPENING_READY, OPENING_PENDING, OPENING_REFUSED };
 
 Opening openChannels(const ListKey& key, Request request) {
-    if (pers_IsChannelHeld()) return OPENING_REFUSED;
+    const bool isHeld = pers_IsChannelHeld() && !pers_IsMessage(pers_CurrentServiceKind());
+    if (isHeld) return OPENING_REFUSED;
     list_SetSlotProvider(key, request.wraps, listProv_CreateSelectionChain());
     return OPENING_READY;
 }
