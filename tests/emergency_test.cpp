@@ -717,6 +717,40 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
     }
 }
 
+TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
+    constexpr struct {
+        const char* channel;
+        bool tapsKey;  // or else the radio itself repeats the call until they have ended
+        uint32_t endMs;
+    } rows[] = {{"g010005", false, 9000},  // the call takes two seconds
+                {"g010005", false, 7000},
+                {"g040001", false, 9000},
+                {"g020001", true, 9000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.channel << " " << row.endMs);
+        const auto victim = [&] {
+            SimController port;
+            startOn(port, row.channel);
+            sim_RunUntil(6000);
+            port.send("f20");
+            if (row.tapsKey) simDmr_Talk(6200, 7500);
+            sim_RunUntil(15'000);
+        };
+        const auto talks = [&] {
+            SimController port;
+            startOn(port, row.channel);
+            simDmr_Talk(4000, row.endMs);
+        };
+        const auto listens = [&] {
+            SimController port;
+            startOn(port, row.channel);
+            sim_RunUntil(14'000);
+            EXPECT_TRUE(simPanel_WaitFor("Emergency", 2000)) << simPanel_Text();
+        };
+        sim_Fleet({{victim}, {talks}, {listens}});
+    }
+}
+
 // Both have met with the same accident, and each hears what the colleagues hear of the other one.
 TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     const auto victim = [](const char* other) {

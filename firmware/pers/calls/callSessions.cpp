@@ -366,8 +366,9 @@ bool callSess_StopAll() {
 
 bool callSess_StopAllQuiet() {
     callFlag_EndWithValue(false);
-    // What waits for the call's end has it now.
-    const bool services = pers_AskDisplaceableService();
+    // What waits for the call's end has it now. A call for help doesn't.
+    const bool isInNeed = pers_CurrentServiceKind() == SERVICE_CALL_EMERGENCY;
+    const bool services = !isInNeed && pers_AskDisplaceableService();
     const bool sessions = endOthers();
     dmrCall_EndNotice();
     callSess_FlushMissedCandidate();

@@ -1,5 +1,7 @@
 #include "pers/channel/cpSend.h"
 
+#include <utility>
+
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/persNotices.h"
@@ -8,11 +10,17 @@
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 
 namespace {
 
-constinit struct { bool channelBusy; } self{};
+constexpr uint32_t JUST_FREED_MS = 200;
+
+constinit struct {
+    bool channelBusy;
+    uint64_t freedMs;
+} self{};
 
 template <class Request>
 uint8_t send(uintptr_t owner, const ChannelUserOps& ops, uint8_t flags, TransmitKind txKind,
@@ -103,12 +111,15 @@ void normalMode_InitLinkModules() {
 }
 
 bool dataMode_IsOn() { return self.channelBusy; }
+bool dataMode_WasJustOn() {
+    return self.channelBusy || osClock_Milliseconds() - self.freedMs < JUST_FREED_MS;
+}
 void dataMode_OnStart() {
     self.channelBusy = true;
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);
 }
 void dataMode_OnEnd() {
-    self.channelBusy = false;
+    if (std::exchange(self.channelBusy, false)) self.freedMs = osClock_Milliseconds();
     sigTx_Retry(false);
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE);
 }

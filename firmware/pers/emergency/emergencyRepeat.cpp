@@ -9,6 +9,7 @@
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
+#include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/emergency/emergencyTurn.h"
@@ -21,13 +22,17 @@
 
 namespace {
 
+// Behind each transmission the radio needs a moment to notice that others talk.
+constexpr uint32_t LOOK_MS = 400;
+
 enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
 
 constinit struct {
     EmergRepeatState state;
     uint32_t calls;
     bool wasOnAir;
-    uint32_t waitMs;  // that remain
+    uint32_t waitMs;  // that remain behind the timer
+    bool isCovered;   // others talked, too: perhaps nobody has heard it, and it is soon repeated
     SoftTimer* timer;
 } self{};
 
@@ -103,6 +108,7 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
+    self.isCovered = dataMode_WasJustOn();
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -137,21 +143,25 @@ void emergRepeat_End(bool answered) {
 
 void emergRepeat_OnTimerMessage() {
     if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
+    self.isCovered |= dataMode_IsOn();
+    if (!self.isCovered && self.waitMs != 0) {
+        return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
+    }
     const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
-    if (!emergencyTurn_GivesWay(self.timer, pauseMs)) emergRepeat_SendOne();
+    if (!emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) emergRepeat_SendOne();
 }
 
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING) return;
     self.state = ER_PAUSED;
-    self.waitMs = osTimer_IsRunning(self.timer) ? osTimer_Remaining(self.timer) : 0;
+    if (osTimer_IsRunning(self.timer)) self.waitMs += osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
 }
 
 void emergRepeat_Resume() {
     if (self.state != ER_PAUSED || pers_IsChannelActivityOn() || pers_ChanUserAnyActive()) return;
     self.state = ER_WAITING;
-    osTimer_Start(self.timer, self.waitMs);
+    osTimer_Start(self.timer, LOOK_MS);
 }
 
 bool emergRepeat_IsRunning() {
