@@ -445,15 +445,33 @@ TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
         bearer.type("call 101");
-        sim_RunFor(1000);
+        EXPECT_TRUE(bearer.await("answered"));
         bearer.withdraw();
         sim_RunFor(700);
         bearer.join();
+        EXPECT_TRUE(bearer.await("answered")) << "it may not know any more who is in the call";
         sim_RunFor(5000);
         EXPECT_NE(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
         bearer.type("hangup");
         sim_RunFor(1000);
         EXPECT_EQ(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
+    });
+}
+
+TEST(Bearers, WhoeverMayNotTalkLearnsThatTheCallIsOver) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        bearer.printed();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.isSilent = true;  // so the notice is lost
+        bearer.type("hangup");
+        bearer.isSilent = false;
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101", 30'000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
     });
 }
 

@@ -303,9 +303,13 @@ void api_VoiceBearerLeave(uint32_t bearer, uint32_t sessionId) {
 
 void onTalkRequested(const ClientResponse& response, BearerTicket ticket) {
     const uint32_t bearer = apiClient_BearerOf(ticket);
+    const uint32_t sessionId = bearerAt(bearer).talkSession;
     if (ticket != bearerAt(bearer).talkRequest) return;
     if (response.code == COAP_FORBIDDEN || response.code == COAP_NO_RESPONSE) {
-        report(bearer, bearerAt(bearer).talkSession, EXT_EVENT_TALK_DENIED);
+        report(bearer, sessionId, EXT_EVENT_TALK_DENIED);
+        // The notice that the call is over may have been lost.
+        VoiceBearerSession* session = findSession(bearer, sessionId);
+        if (session) apiClient_Renew(&session->info);
     }
 }
 

@@ -109,8 +109,6 @@ void follow(uint32_t bearer, bool on) {
 }
 
 // A bearer that registers again has to report again, and is taken again if it is the one in use.
-// The radio's own call is over then, and an emergency calls again. In somebody else's it stays if
-// the bearer still knows of it.
 void add(uint32_t bearer, const char* name) {
     const bool wasAway = !registered(bearer);
     ExtBearerEntry& entry = self.entries[bearer];
@@ -118,9 +116,7 @@ void add(uint32_t bearer, const char* name) {
     baseLib_StrlcpyUtf8(entry.name, name, sizeof entry.name);
     extBearer_SetState(bearer, bearerSel_IsActive(bearer) ? BEARER_TAKEN : BEARER_RELEASED);
     follow(bearer, true);
-    const CallControlRecord* call = extCall_GetCurrent();
-    if (wasAway && call && call->originatedHere && extCall_Bearer() == bearer)
-        extCall_PostEnd(EXT_END_NO_SERVICE);
+    if (wasAway) extCall_OnBearerBack(bearer);
     bearerSel_WatchActive();
 }
 

@@ -590,6 +590,17 @@ void extCall_PostEnd(ExtEndReason reason) {
     if (!extCall_IsStopped()) extQueue_Post<extCall_End>(EXT_JOB_END, reason);
 }
 
+// The radio's own call is over then, and an emergency calls again. In somebody else's it stays if
+// the bearer still knows of that, though maybe not of who takes part.
+void extCall_OnBearerBack(uint32_t bearer) {
+    if (bearer != self.bearer || !extCall_GetCurrent()) return;
+    if (self.current.originatedHere) return extCall_PostEnd(EXT_END_NO_SERVICE);
+    if (self.state == EXT_CALL_DECLINING || self.state == EXT_CALL_RELEASING) return;
+    api_VoiceBearerPostSetMembership(
+        bearer, self.current.sessionId, self.current.code,
+        self.state == EXT_CALL_OFFERED ? MEMBERSHIP_RINGING : MEMBERSHIP_ACCEPT);
+}
+
 void extCall_AdoptOffered(const CallControlRecord& record, uint32_t bearer) {
     self.origin = ORIGIN_OFFERED;
     self.current = record;
