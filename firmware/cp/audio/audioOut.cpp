@@ -1,6 +1,7 @@
 #include "cp/audio/audioOut.h"
 
 #include "cp/audio/btAudio.h"
+#include "cp/speaker/outputProfile.h"
 #include "hal/board/boardPorts.h"
 #include "hal/board/gpio.h"
 #include "hal/controls/accessory.h"
@@ -106,6 +107,7 @@ void audioOut_OnBtConnected(uint8_t linkKind) {
 void audioOut_OnBtDisconnected() {
     btAudio_SetDisconnected();
     audioOut_SetBtAudioWanted(false);
+    radioSvc_OnHeadsetGone();
 }
 
 // --- Test mode

@@ -243,6 +243,10 @@ uint32_t radioSvc_ProfileOfMode(TalkAudio mode) {
     return PROFILE_NONE_TALKS;
 }
 void radioSvc_SetModeOption(bool on) { self.modeOption = on; }
+void radioSvc_OnHeadsetGone() {
+    radioSvc_SetModeOption(false);
+    if (self.mode == AUDIO_OF_HEADSET) radioSvc_SelectProfile(self.profile);
+}
 
 void radioSvc_Reevaluate() {
     const uint16_t changed = self.formerMask ^ mask();

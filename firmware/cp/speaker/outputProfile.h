@@ -9,6 +9,7 @@ uint32_t radioSvc_ProfileIndex();
 uint32_t radioSvc_ProfileOfMode(TalkAudio mode);  // 3: none has it
 void radioSvc_Reevaluate();
 void radioSvc_SetModeOption(bool on);
+void radioSvc_OnHeadsetGone();  // whoever talks goes on without it
 void radioSvc_ApplyOutputMode(TalkAudio mode);
 void radioSvc_PostApplyMode(TalkAudio mode);  // any task
 void radioSvc_OverrideModeOn();

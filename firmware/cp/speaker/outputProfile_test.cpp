@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "cp/audio/audioOut.h"
 #include "cp/speaker/audioProf.h"
 #include "cp/task/cpMessages.h"
 #include "settings/controls.h"
@@ -73,7 +74,9 @@ TEST(OutputProfile, PlaysAsThePersonalityHasItForWhoTalks) {
     EXPECT_EQ(sent(142, 2), 21);
     EXPECT_EQ(modeFor(MICROPHONE, false), 1);
     EXPECT_EQ(modeFor(HEADSET, true), 2);
-    EXPECT_EQ(modeFor(HEADSET, false), 0);
+    audioOut_PostBtDisconnected();
+    sim_RunFor(20);
+    EXPECT_EQ(sent(120), 0);
     EXPECT_EQ(modeFor(1, false), 1);
     EXPECT_EQ(modeFor(NOBODY, false), 1);
 }
