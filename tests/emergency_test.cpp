@@ -622,7 +622,6 @@ TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
 TEST(Emergency, IsStillShownToWhoeverSwitchesOffWhileItRings) {
     const auto victim = [] { SimController().ask("f20", 1000); };
     const auto colleague = [] {
-        static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
         constexpr uint32_t RINGS_MS = 10'000;
         const bool isBackAgain = fleetUser_NowMs() > RINGS_MS;
         while (fleetUser_NowMs() < RINGS_MS) sim_RunFor(100);
@@ -632,8 +631,7 @@ TEST(Emergency, IsStillShownToWhoeverSwitchesOffWhileItRings) {
             return;
         }
         ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
-        simClock_At(&ignition, simClock_Now() + osClock_MsToRaw(1000));
-        panel_Do("ignition off");
+        panel_Do("ignition off 1000");
         sim_RunFor(5000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, victim, simDmr_OnlyAlarms),

@@ -240,9 +240,7 @@ constexpr Deed deeds[] = {
      }},
     {1,
      [](Person& he) {
-         static constinit SimEvent back{.run = [](SimEvent*) { panel_Do("ignition on"); }};
-         simClock_At(&back, simClock_Now() + osClock_MsToRaw(500 + he.any(8000)));
-         he.panel("ignition off");
+         he.panel(("ignition off " + std::to_string(500 + he.any(8000))).c_str());
          he.wait(10'000);
      }},
 };

@@ -14,8 +14,10 @@
 //     5   1 dial dmr-unit:2002         # as an application; also: help, text, status, put, get, del
 //     6   site level -140              # all sites; site2: the second one
 //
-// "Is silent" comes half a second late, since DMR has gaps. A radio without ignition has it again
-// after a second, and one without supply at once.
+// "Is silent" comes half a second late, since DMR has gaps. "panel cut" takes the supply for a
+// moment, "panel ignition off 1000" the ignition for a second. "crash" stops the radio as misuse
+// does, and "watchdog" leaves no record of why.
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -28,6 +30,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/air/inStep.h"
 #include "sim/board/panel.h"
+#include "sim/cpu/runEnd.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
@@ -41,7 +44,7 @@
 
 namespace {
 
-constexpr uint32_t AFTERWARDS_MS = 5000, IGNITION_OFF_MS = 1000, DMR_GAP_MS = 500;
+constexpr uint32_t AFTERWARDS_MS = 5000, DMR_GAP_MS = 500;
 
 struct Deed {
     uint32_t ms;
@@ -141,6 +144,7 @@ struct Player {
     const Sites& sites;  // the first radio writes to them, and reads what they print
     unsigned unit;
     int diary;
+    size_t& handsDone;  // in all starts
     std::unique_ptr<SimDataTerminal> terminal{};
     std::unique_ptr<SimController> controller{};
     std::unique_ptr<SimApplication> application{};
@@ -183,11 +187,14 @@ struct Player {
                 if (deed.site == 0 || deed.site == i + 1) sites[i]->type(deed.rest);
             }
         } else if (deed.verb == "panel") {
-            static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
-            if (deed.rest == "ignition off")
-                simClock_At(&ignition, simClock_Now() + osClock_MsToRaw(IGNITION_OFF_MS));
             const PanelAnswer answer = panel_Do(deed.rest.c_str());
             if (!answer.text.empty()) note(answer.text);
+        } else if (deed.verb == "crash") {
+            // Whoever waits for the radio takes such an end for a fault of the test.
+            runEnd_Watch([](RunEnd) { runEnd_Leave(RUN_END_WATCHDOG); });
+            sysErr_FatalStop();
+        } else if (deed.verb == "watchdog") {
+            runEnd_Leave(RUN_END_WATCHDOG);
         } else if (deed.verb == "press") {
             simPanel_Press(deed.rest);
         } else if (deed.verb == "type") {
@@ -201,7 +208,12 @@ struct Player {
 
     static void doByHand(SimEvent* event) {
         const auto* hand = static_cast<HandDeed*>(event);
+        hand->player->handsDone++;
         hand->player->perform(*hand->deed);
+    }
+    static void endSwitchedOff(SimEvent* event) {
+        static_cast<HandDeed*>(event)->player->note("is off");
+        _exit(EXIT_SUCCESS);
     }
 
     void look() {
@@ -232,12 +244,18 @@ struct Player {
         controller.reset(scene.system ? nullptr : new SimController);
         application.reset(new SimApplication);
         const uint32_t beginMs = fleetUser_NowMs();
+        const auto after = [&](uint32_t ms) {
+            return simClock_Now() + osClock_MsToRaw(std::max(ms, beginMs) - beginMs);
+        };
         hands.reserve(scene.deeds.size());  // they stay where they are
+        size_t place = 0;
         for (const Deed& deed : scene.deeds) {
-            if (deed.unit != unit || deed.ms < beginMs || deed.verb != "panel") continue;
+            if (deed.unit != unit || deed.verb != "panel" || place++ < handsDone) continue;
             hands.push_back({{.run = doByHand}, this, &deed});
-            simClock_At(&hands.back(), simClock_Now() + osClock_MsToRaw(deed.ms - beginMs));
+            simClock_At(&hands.back(), after(deed.ms));
         }
+        HandDeed end{{.run = endSwitchedOff}, this};
+        simClock_At(&end, after(scene.endMs + scene.lookMs * 2));
         for (const Deed& deed : scene.deeds) {
             if (std::max(deed.unit, 1u) != unit || deed.ms < beginMs || deed.verb == "panel")
                 continue;
@@ -253,16 +271,21 @@ void play(const Scene& scene, int diary) {
     Sites sites;
     for (const auto& [kind, number] : scene.sites)
         sites.push_back(std::make_unique<SimSite>(kind.c_str(), number));
+    void* memory = mmap(nullptr, (scene.radios + 1) * sizeof(size_t), PROT_READ | PROT_WRITE,
+                        MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    ASSERT_NE(memory, MAP_FAILED);
+    size_t* handsDone = static_cast<size_t*>(memory);
     std::vector<FleetRadio> radios;
     for (unsigned unit = 1; unit <= scene.radios; unit++) {
-        radios.push_back({[&, unit] {
-                              eachStart_Run([&] { Player{scene, sites, unit, diary}.play(); });
-                          },
-                          [&](Personality& pages) {
-                              if (scene.system) sim_PutIntoSystem(pages, *scene.system);
-                              for (const std::string& setting : scene.settings)
-                                  change(pages, setting);
-                          }});
+        radios.push_back(
+            {[&, unit] {
+                 size_t& hands = handsDone[unit];
+                 eachStart_Run([&] { Player{scene, sites, unit, diary, hands}.play(); });
+             },
+             [&](Personality& pages) {
+                 if (scene.system) sim_PutIntoSystem(pages, *scene.system);
+                 for (const std::string& setting : scene.settings) change(pages, setting);
+             }});
     }
     sim_Fleet(radios);
 }
@@ -278,7 +301,7 @@ TEST(Play, SaysWhatEachRadioShowsHearsAndSends) {
     }
     FILE* diary = tmpfile();
     play(sceneOf("3 1 panel talk on\n"
-                 "4 2 panel ignition off\n"
+                 "4 2 panel ignition off 1000\n"
                  "8 1 panel talk off\n"),
          fileno(diary));
     rewind(diary);

@@ -15,6 +15,7 @@
 #include <sstream>
 #include <vector>
 
+#include "platform/osClock.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/air/rfPage.h"
@@ -39,7 +40,8 @@ namespace {
 constexpr size_t MOST_WORDS = 5;
 constexpr size_t MOST_CLIENTS = 64;
 constexpr unsigned IGNITION_PIN = 2;
-constexpr long LEAST_SUPPLY_MV = 3000;    // with less no processor runs
+constexpr long LEAST_SUPPLY_MV = 3000;  // with less no processor runs
+constexpr long LONGEST_OFF_MS = 86'400'000;
 constexpr unsigned ACCESSORY_KEY_A = 30;  // keys on the accessory: voltages, not buttons
 constexpr unsigned ACCESSORY_KEY_B = 31;
 
@@ -193,9 +195,16 @@ Setting speak(const Words& words, PanelAnswer& answer) {
 }
 
 Setting ignition(const Words& words, PanelAnswer& answer) {
+    static constinit SimEvent back{.run = [](SimEvent*) { panel_Do("ignition on"); }};
     bool on;
+    long offMs = 0;
     if (!oneOf(words.word[1], "off", "on", &on)) return refuse(answer);
+    if (words.count == 3 && (on || !number(words.word[2], 1, LONGEST_OFF_MS, &offMs)))
+        return refuse(answer);
     pins_SetLevel(IGNITION_PIN, on);
+    simClock_Cancel(&back);
+    if (offMs != 0)
+        simClock_At(&back, simClock_Now() + osClock_MsToRaw(static_cast<uint64_t>(offMs)));
     return settingAt(SETTING_LINES, IGNITION_PIN);
 }
 
@@ -404,7 +413,8 @@ constexpr Command commands[] = {
     {"line", "PIN [0|1]", 1, 2, line, "sets or shows a pin, 0 to 63; the connector has 32 to 39"},
     {"speak", "on|off", 1, 1, speak, "somebody talks into the microphone, for hands-free keying"},
     {"talk", "on|off", 1, 1, talk, "the accessory's talk key"},
-    {"ignition", "on|off", 1, 1, ignition, "the radio goes off and on with it"},
+    {"ignition", "on|off [ms]", 1, 2, ignition,
+     "the radio goes off and on with it; with a time it comes back"},
     {"supply", "mV", 1, 1, supply,
      "0 to 30000; outside 5750 to 9000 it is off until the ignition turns or a line wakes it"},
     {"knob", "N", 1, 1, knob, "turns the volume knob, 0 to 100"},
@@ -555,9 +565,7 @@ void panel_ShareSettings() {
 }
 
 void panel_RepeatSettings() {
-    for (unsigned i = 0; i < SETTING_COUNT; i++) {
-        if (i != SETTING_SUPPLY && i != SETTING_LINES + IGNITION_PIN) repeat(i);
-    }
+    for (unsigned i = 0; i < SETTING_COUNT; i++) repeat(i);
 }
 
 PanelAnswer panel_Do(const char* text) {

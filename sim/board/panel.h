@@ -8,7 +8,7 @@
 
 // Each start of a radio is a process. After this, the ones to come share what is set and held.
 void panel_ShareSettings();
-// In such a start, without a directory: all is as it was, but ignition and supply are there.
+// In such a start, without a directory: all is as it was.
 void panel_RepeatSettings();
 
 struct PanelAnswer {

@@ -4,6 +4,7 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include "platform/osBoot.h"
 #include "sim/air/inStep.h"
 #include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
@@ -19,7 +20,9 @@ void eachStart_Run(const std::function<void()>& part) {
         if (start == 0) {
             inStep_TakeOver();
             panel_RepeatSettings();
-            end == RUN_END_RESTART ? sim_RestartRadio() : sim_StartRadio();
+            const bool keepsRam = end == RUN_END_RESTART || end == RUN_END_WATCHDOG;
+            if (end == RUN_END_WATCHDOG) osTask_ForgetBootArgs();  // it has said no last word
+            keepsRam ? sim_RestartRadio() : sim_StartRadio();
             part();
             _exit(testing::Test::HasFailure() ? EXIT_FAILURE : EXIT_SUCCESS);
         }

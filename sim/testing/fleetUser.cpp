@@ -465,10 +465,7 @@ void losePower(FleetUser& user) {
         self.flashStepsLeft = between(user, 1, 200);
         return flashCells_Watch(cutInFlashStep);
     }
-    // A radio that is off has ended this thread with all others.
-    static constinit SimEvent ignition{.run = [](SimEvent*) { panel_Do("ignition on"); }};
-    simClock_At(&ignition, simClock_Now() + osClock_MsToRaw(between(user, 50, 8000)));
-    panel(user, "ignition off");
+    panel(user, "ignition off " + std::to_string(between(user, 50, 8000)));
 }
 
 struct Happening {
