@@ -469,6 +469,26 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
 }
 
 // MPT1327 sites don't tell a group what kind of call it is in.
+TEST(TrunkedEmergencies, AreShownAlsoAsAColleagueBeginsAnOrdinaryCall) {
+    for (const uint32_t laterMs : {0, 90, 200}) {
+        SCOPED_TRACE(laterMs);
+        const SimSite site("dmr");
+        const auto calls = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(8000);
+            app.dial("dmr-group:101");
+            sim_RunUntil(14'000);
+        };
+        const auto listens = [](TrunkedRadio&) {
+            sim_RunUntil(12'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+            sim_RunUntil(14'000);
+        };
+        sim_TrunkedFleet(SIM_DMR, {calls, needsHelp(8000 + laterMs, 13'000), listens});
+    }
+}
+
 TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
     const SimSite site("dmr");
     const auto colleague = [](const char* deed, bool hasBeenAway) {

@@ -348,7 +348,7 @@ void takeGrant(const DmrGrant& grant) {
     if (grant.source != request().source) {
         if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
         DmrGrant joined = grant;
-        joined.answersOwnHelp = grant.emergency && callsForHelp();
+        joined.answersOwnHelp = callsForHelp();
         return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &joined);
     }
     dmrRaReq_ValidResponse();
@@ -439,7 +439,8 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     // An emergency waits for its own grant, and doesn't slip into a call that isn't its own to end.
     const bool isGrantDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
     const bool mayNotTalk = grant.isBroadcast && grant.source != request().source;
-    if (callsForHelp() && (mayNotTalk || (grant.lateEntry && isGrantDue))) return;
+    const bool isOthersToEnd = grant.lateEntry || !grant.emergency;
+    if (callsForHelp() && (mayNotTalk || (isOthersToEnd && isGrantDue))) return;
     if (isWanted(grant)) takeGrant(grant);
 }
 
