@@ -821,9 +821,13 @@ TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEnd) {
 
 // Whoever stands beside its user learns nothing from the radio, whatever becomes of the call.
 TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
+    constexpr struct {
+        bool isRefused, repeats;
+    } rows[] = {{false, true}, {true, true}, {true, false}};
     for (const Sites& at : sites) {
-        for (const bool isRefused : {false, true}) {
-            SCOPED_TRACE(std::string(at.site) + (isRefused ? ", refused" : ""));
+        for (const auto [isRefused, repeats] : rows) {
+            SCOPED_TRACE(std::string(at.site) + (isRefused ? ", refused" : "") +
+                         (repeats ? "" : ", a single call"));
             SimSite site(at.site);
             const auto part = [&](TrunkedRadio& radio) {
                 ASSERT_TRUE(radio.awaitService());
@@ -846,7 +850,9 @@ TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
                     ASSERT_EQ(simPanel_Text(), before) << "afterwards, " << 50 * i << " ms";
                 }
             };
-            sim_TrunkedFleet(at.system, {part});
+            sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+                pages.set(trunkEmergency_repeats, at.system, 0, repeats);
+            });
         }
     }
 }

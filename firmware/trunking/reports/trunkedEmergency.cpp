@@ -233,6 +233,14 @@ bool endsAttempts(TrunkEvent event) {
            event == TRUNK_EVENT_NOT_SUPPORTED;
 }
 
+// The user of a silent one can't be told, and so he wouldn't ask again.
+bool callsAgainSilently(bool wasConnected, TrunkEvent event) {
+    const bool wasInVain = !wasConnected && self.machine.state == EMERG_DIAL;
+    if (!self.isSilent || !wasInVain || !isFailedAttempt(event)) return false;
+    startStepTimer(SILENT_AGAIN_MS);
+    return true;
+}
+
 void endWithCall(bool wasHeard) {
     self.hasFailed = !wasHeard && !isEnding();
     stopRepeating();
@@ -585,7 +593,8 @@ void emerg_OnOthersCall(bool isEmergency) {
 }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
-    if (goesOn(wasConnected, event) || goesToSite(event)) return;
+    if (goesOn(wasConnected, event) || goesToSite(event) || callsAgainSilently(wasConnected, event))
+        return;
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
     endWithCall(wasConnected);
 }
@@ -600,10 +609,7 @@ void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
         if (!couldNotCall) self.repeatsLeft--;
         return startStepTimer();
     }
-    if (goesToSite(event)) return;
-    // Its user can't be told, and so he wouldn't ask again.
-    if (self.isSilent && self.machine.state == EMERG_DIAL && isFailedAttempt(event))
-        return startStepTimer(SILENT_AGAIN_MS);
+    if (goesToSite(event) || callsAgainSilently(wasConnected, event)) return;
     if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
     callMgr_SendServiceFlagsNotice();
     endWithCall(wasConnected || self.machine.state != EMERG_DIAL);
