@@ -597,6 +597,7 @@ TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
             sim_RunUntil(20'000);
             simPanel_Press("left");
             EXPECT_TRUE(simPanel_WaitFor("Base / End")) << simPanel_Text();
+            sim_RunFor(500);
             simPanel_Press("left");
             sim_RunUntil(28'000);
             EXPECT_FALSE(callMgr_HasCall()) << "he has left, and stays away";

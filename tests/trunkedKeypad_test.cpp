@@ -197,6 +197,7 @@ TEST(TrunkedKeypad, WhoeverAnswersAtABusySiteReadsThatHeWaitsLikeHisCaller) {
             if (!callerGivesUp) {
                 EXPECT_SHOWN("Base / End", 25'000);
             }
+            user_Waits(500);
             user_Presses("left");
         };
         const auto called = [&](TrunkedRadio& radio) {

@@ -152,6 +152,7 @@ TEST(TrunkedCalls, ACallThatIsWithdrawnBeforeItsTurnIsNoLongerAnnounced) {
             pers_PostSlotRequest(&packet, TRUNK_PRIORITY_BLOCK);
             dial(request);
             EXPECT_TRUE(simPanel_WaitFor("Urgent call / Cancel"));
+            sim_RunFor(500);
             simPanel_Press("left");
             pers_PostSlotRelease(&packet);
             EXPECT_FALSE(simPanel_WaitFor("Not available", 1000));

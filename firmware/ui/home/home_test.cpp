@@ -179,6 +179,9 @@ TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
 
         EXPECT_EQ(user_IsTold(newText("Meet at the gate")),
                   "Unit 2002 / Meet at the gate / Clear  Call log");
+        EXPECT_EQ(user_Presses("left"), "Unit 2002 / Meet at the gate / Clear  Call log")
+            << "he meant the key's former label";
+        user_Waits(500);
         EXPECT_EQ(user_Presses("left"), USER_HOME);
         simPanel_Save("homeCalls");
     });

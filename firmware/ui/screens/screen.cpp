@@ -49,6 +49,7 @@ constinit struct {
     ScreenLabel shownA;
     ScreenLabel shownB;
     uint64_t newsShownMs;
+    uint64_t renamedMs;  // the left key of the default screen, by something that has come
 
     bool modeAsked;
     SoftTimer* modeGuard;
@@ -60,6 +61,9 @@ ScreenDescriptor* descriptorOf(const PwWindow* window) {
 }
 
 bool isBlank(const ScreenLabel& label) { return label.text[strspn(label.text, " ")] == '\0'; }
+bool holds(const ScreenLabel& label, const ScreenLabel& shown) {
+    return isBlank(shown) || strcmp(label.text, shown.text) == 0;
+}
 
 // --- The start
 
@@ -678,6 +682,8 @@ void screen_Repaint(bool full) {
     if (drawLink_IsOn()) drawLink_CloseBatch();
     self.repaintCount = 0;
     ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
+    const bool stays = self.shown == self.defaultWindow && self.shown == screen_GetTopWindow();
+    if (stays && !holds(top->labelA, self.shownA)) self.renamedMs = osClock_Milliseconds();
     screen_NoteShown();
     if (top && std::exchange(top->hasNews, false)) self.newsShownMs = osClock_Milliseconds();
     osTask_RunWhenIdle(screen_PostPaint, 0);
@@ -705,23 +711,21 @@ void screen_MarkCall() {
 bool screen_Shows(UiKey key) {
     const ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
     if (self.shown == screen_GetTopWindow()) {
-        const uint64_t shownForMs = osClock_Milliseconds() - self.newsShownMs;
+        const uint64_t nowMs = osClock_Milliseconds(), shownForMs = nowMs - self.newsShownMs;
         const bool hasCall = self.shown == self.defaultWindow;
         if (hasCall && shownForMs < READING_OF_CALL_MS) return false;
         if (key == UI_KEY_RIGHT && shownForMs < READING_MS) return false;
+        if (key == UI_KEY_LEFT && nowMs - self.renamedMs < READING_OF_CALL_MS) return false;
     }
     if (self.repaintCount == 0 || !self.drawingOn || !top) return true;
     if (self.shown != screen_GetTopWindow()) return false;
-    const auto holds = [](const ScreenLabel& label, const ScreenLabel& shown) {
-        return isBlank(shown) || strcmp(label.text, shown.text) == 0;
-    };
     if (key == UI_KEY_LEFT) return holds(top->labelA, self.shownA);
     return key != UI_KEY_RIGHT || (!top->hasNews && holds(top->labelB, self.shownB));
 }
 
 void screen_NoteShown() {
     if (std::exchange(self.shown, screen_GetTopWindow()) != screen_GetTopWindow()) {
-        self.newsShownMs = 0;
+        self.newsShownMs = self.renamedMs = 0;
     }
     const ScreenDescriptor* top = descriptorOf(self.shown);
     self.shownA = top ? top->labelA : ScreenLabel{};
