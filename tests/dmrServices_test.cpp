@@ -405,19 +405,25 @@ TEST(DmrServices, ACallWhileAnAnswerIsAwaitedGoesOnBehindItsSpeechButForAnAlarm)
 }
 
 TEST(DmrServices, WhoeverCallsForHelpSeesThatAndNotWhatHeHasAskedForBefore) {
-    for (const char* request : {"d922009", "d98200909"}) {
+    constexpr struct {
+        const char* request;
+        bool waits;  // for somebody else's speech; else it is being sent
+    } cases[] = {{"d922009", true}, {"d98200909", true}, {"d98200909", false}};
+    for (const auto& [request, waits] : cases) {
         SCOPED_TRACE(request);
-        const auto asks = [request] {
+        const auto asks = [request = request, waits = waits] {
             SimController port;
-            sim_RunUntil(2500);
+            sim_RunUntil(waits ? 2500 : 3700);
             port.send(request);
             sim_RunUntil(4000);
             port.ask("f20", 1000);
             EXPECT_EQ(simPanel_Text(), "Emergency / Sending alarm");
         };
-        const auto talks = [] { simDmr_Talk(3000, 8000); };
-        const auto answered = [](Personality& pages) {
-            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+        const auto talks = [waits = waits] {
+            if (waits) simDmr_Talk(3000, 8000);
+        };
+        const auto answered = [waits = waits](Personality& pages) {
+            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, waits);
         };
         sim_Fleet(
             {simDmr_Radio(SIM_DMR_DIRECT, asks, answered), simDmr_Radio(SIM_DMR_DIRECT, talks)});

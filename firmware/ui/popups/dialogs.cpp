@@ -459,8 +459,10 @@ void dlg_ShowCallResult(const JobResult& result) {
     for (const auto& row : rows) {
         if (result.value == SECRET || row.jobClass != result.jobClass || row.code != result.code)
             continue;
-        uiEvt_Post(EVENT_START, row.tone);
-        popup_ShowTextToDefault(row.text);
+        if (uiState_Emergency() == UI_EMERGENCY_NONE) {  // whoever calls for help has to see that
+            uiEvt_Post(EVENT_START, row.tone);
+            popup_ShowTextToDefault(row.text);
+        }
         if (row.tone == EVENT_NOTICE) screen_UpdateCallEnd();
     }
 }
