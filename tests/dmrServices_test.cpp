@@ -463,6 +463,30 @@ TEST(DmrServices, AChannelThatIsChosenDoesNotWaitForAnAnswer) {
     }
 }
 
+TEST(DmrServices, WhatIsSentArrivesAlthoughAnotherChannelIsChosenBehindIt) {
+    for (const bool isText : {true, false}) {
+        SCOPED_TRACE(isText);
+        const auto leaves = [isText] {
+            SimController port;
+            sim_RunUntil(3000);
+            if (isText) {
+                simDmr_SendText(SIM_DMR_DIRECT, 2002, std::string(100, 'x').c_str());
+            } else {
+                port.send("d912002");
+            }
+            sim_RunFor(30);
+            port.send("g010001");
+            sim_RunUntil(7000);
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+        };
+        const auto hears = [] {
+            sim_RunUntil(7000);
+            EXPECT_NE(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    }
+}
+
 TEST(DmrServices, ARequestThatIsCancelledLeavesTheScreen) {
     for (const bool inNeed : {false, true}) {
         SCOPED_TRACE(inNeed);

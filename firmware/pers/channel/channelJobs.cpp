@@ -14,7 +14,9 @@
 #include "pers/interface/callMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/tables.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
+#include "platform/osTimer.h"
 #include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
@@ -115,6 +117,7 @@ struct Service {
     bool awaitsTransmitter;
     bool ending;
     bool indicationTaken;
+    uint64_t startMs;
     Indication pendingIndication;  // of the service above, for when it has ended
     uint32_t result;               // also one that waits until the service above has ended
 };
@@ -126,6 +129,7 @@ constinit struct {
     uint8_t level;
     uint32_t aborted;  // so far
     bool answersQueries;
+    SoftTimer* untilAnswered;
 } self{};
 
 Service*& current() { return self.levels[self.level]; }
@@ -246,6 +250,7 @@ void onChannelLost(uint8_t slot, uint32_t reason) {
 
 void start(Service* service) {
     service->starting = false;
+    service->startMs = osClock_Milliseconds();
     if (service->handlers.start) service->handlers.start(service->data);
     svc_Arbitrate();
 }
@@ -373,6 +378,20 @@ bool svc_Arbitrate() {
             return false;
     }
     return true;
+}
+
+void arbitrateAgain() { svc_Arbitrate(); }
+
+// What the user has sent arrives, and whoever is there answers, before the channel changes.
+void endMessageForChoice() {
+    constexpr uint32_t ANSWERED_WITHIN_MS = 2000;
+    const uint64_t ageMs = osClock_Milliseconds() - current()->startMs;
+    if (ageMs >= ANSWERED_WITHIN_MS) return osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    if (!self.untilAnswered) {
+        self.untilAnswered =
+            osTimer_CreateFunction([] { osMsg_Call<arbitrateAgain>(TASK_ID_PERS); });
+    }
+    osTimer_Start(self.untilAnswered, static_cast<uint32_t>(ANSWERED_WITHIN_MS - ageMs));
 }
 
 // --- Indications
@@ -583,15 +602,13 @@ bool pers_IsDisplaceableServiceQueued() {
                        [](const Service* service) { return isDisplaceable(*service); });
 }
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
+    const bool isChoice = pers_IsChannelChoice(newcomer);
+    const bool isEmergency = newcomer == SERVICE_EMERGENCY_CHANNEL;
+    // A call that has run on top of it may still be shown.
+    if ((isChoice || isEmergency) && callFlag_IsActive()) pers_QueryType6RequestLock();
     // It had hardly begun when the emergency ended all that transmits.
-    if (newcomer == SERVICE_EMERGENCY_CHANNEL) {
-        dmrConv_PostAbortData();
-        if (callFlag_IsActive()) pers_QueryType6RequestLock();
-    }
-    if (pers_IsChannelChoice(newcomer)) {
-        osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
-        pers_QueryType6RequestLock();  // a call that has run on top of it is still shown
-    }
+    if (isEmergency) dmrConv_PostAbortData();
+    if (isChoice) endMessageForChoice();
     const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
     return isSpeech || pers_IsReceivedCall(newcomer) ? ARBITRATE_NEST : ARBITRATE_WAIT;
 }
