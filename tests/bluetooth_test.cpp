@@ -104,6 +104,10 @@ TEST(Bluetooth, AHeadsetPlaysAndTalksAndComesBack) {
             EXPECT_TRUE(rfBlock_OnAir().keyed);
             panel("bt away Headset", 1000);
             EXPECT_FALSE(rfBlock_OnAir().keyed);
+            air_PutTestCarrier(440'100'000, -700, 0);
+            sim_RunFor(1000);
+            EXPECT_TRUE(panel("audio").starts_with("speaker open")) << panel("audio");
+            air_PutTestCarrier(0, 0, 0);
             sim_RunFor(102'000);
             panel("bt near Headset", 10'000);
             EXPECT_EQ(paired(), "Headset ");
