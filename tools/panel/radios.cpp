@@ -56,8 +56,7 @@ void add(const std::string& id, const fs::path& directory) {
 void lookForFellows() {
     std::error_code ignored;
     self.radios.remove_if([&](const Radio& radio) {
-        return &radio != &self.radios.front() &&
-               airFolder_StateOf(self.fellows / radio.id).empty();
+        return &radio != &self.radios.front() && airFolder_StateOf(self.fellows / radio.id).empty();
     });
     for (const fs::path& link : fs::directory_iterator(self.fellows, ignored)) {
         const std::string state = airFolder_StateOf(link);

@@ -74,7 +74,8 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
         EXPECT_TRUE(askedWithin(100).ends_with("up ")) << "the user has talked past the turn's end";
         EXPECT_EQ(askedWithin(12'100), "down ");
         simPanel_Hold("talk", 200);
-        EXPECT_TRUE(askedWithin(2000).ends_with("up down ")) << "a touch of PTT leaves him his turn";
+        EXPECT_TRUE(askedWithin(2000).ends_with("up down "))
+            << "a touch of PTT leaves him his turn";
         sim_NewErrors();
         EXPECT_TRUE(request(EMERGENCY_TOGGLE).starts_with("clear "));
         EXPECT_EQ(request(EMERGENCY_CANCEL), "") << "it is ending already";
