@@ -12,6 +12,7 @@
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/zones.h"
+#include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/otherNumbers.h"
@@ -484,6 +485,28 @@ TEST(DmrServices, WhatIsSentArrivesAlthoughAnotherChannelIsChosenBehindIt) {
             EXPECT_NE(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    }
+}
+
+TEST(DmrServices, WhoeverChoosesAChannelWhileHisTextWaitsSpeaksThere) {
+    for (const uint32_t laterMs : {0, 100, 800}) {
+        SCOPED_TRACE(laterMs);
+        const auto talks = [laterMs] {
+            SimController port;
+            sim_RunUntil(3000);
+            simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+            sim_RunUntil(3500);
+            port.send("g010001");
+            sim_RunFor(laterMs);
+            panel_Do("talk on");
+            sim_RunFor(1500);
+            EXPECT_TRUE(rfBlock_OnAir().keyed);
+            EXPECT_EQ(rfBlock_OnAir().transmitHz, 440'100'000u);
+            panel_Do("talk off");
+            sim_RunFor(3000);
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks)});
     }
 }
 

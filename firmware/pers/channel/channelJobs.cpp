@@ -163,6 +163,7 @@ void svc_Free(Service* service) {
     for (Service*& level : self.levels) {
         if (level == service) level = nullptr;
     }
+    if (pers_IsChannelChoice(service->serviceKind)) osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
     const auto releaseData = service->handlers.releaseData;
     if (!releaseData || releaseData(service->data)) osHeap_Free(service->data);
     osHeap_Free(service);
@@ -382,7 +383,8 @@ bool svc_Arbitrate() {
 
 void arbitrateAgain() { svc_Arbitrate(); }
 
-// What the user has sent arrives, and whoever is there answers, before the channel changes.
+// What the user has sent arrives, and whoever is there answers, before the channel changes, unless
+// he wants to talk there.
 void endMessageForChoice() {
     constexpr uint32_t ANSWERED_WITHIN_MS = 2000;
     const uint64_t ageMs = osClock_Milliseconds() - current()->startMs;
@@ -600,6 +602,12 @@ bool pers_EndDisplaceableServices() {
 bool pers_IsDisplaceableServiceQueued() {
     return std::any_of(self.queue, self.queue + self.queued,
                        [](const Service* service) { return isDisplaceable(*service); });
+}
+bool pers_HurryChannelChoice() {
+    const bool waits = current() && pers_IsMessage(current()->serviceKind) && next() &&
+                       pers_IsChannelChoice(next()->serviceKind);
+    if (waits) osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    return waits;
 }
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
     const bool isChoice = pers_IsChannelChoice(newcomer);

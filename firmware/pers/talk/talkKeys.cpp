@@ -58,7 +58,7 @@ struct Key {
     bool pressed;
     bool hasCalled;
     bool barredOnChannel;
-    bool isKept;  // pressed while keys are deferred
+    bool isKept;  // pressed while keys are deferred, or before a channel that has been chosen
     TransmitKey kept;
     bool talksOn;  // behind the alarm that has cut it off
     Requester requester;
@@ -352,7 +352,7 @@ void linkSlot_Request(const TransmitKey& request) {
 
     const bool isFirst = std::ranges::none_of(self.keys, isDown);
     const bool othersTalk = linkSlot_AnyBusy();
-    key.isKept = self.defers;
+    key.isKept = self.defers || pers_HurryChannelChoice();
     key.pressed = !key.isKept;
     if (isFirst) tellUse(key, KEY_IN_USE);
     if (key.isKept) {
@@ -446,10 +446,7 @@ void onHook(bool on) {
 
 void defer(bool on, bool replays) {
     self.defers = on;
-    if (on || !replays) return;
-    for (const Key& key : self.keys) {
-        if (key.isKept) linkSlot_Request(key.kept);
-    }
+    if (replays) linkSlot_Replay();
 }
 
 void showBlocked() {
@@ -474,6 +471,13 @@ void linkSlot_LoadConfiguration() {
     self.blocked = 0;
     self.modes = KEY_MODE_WITHOUT_CALL;
     self.emergency = self.defersDmr = self.held = self.defers = self.showsBlocked = false;
+}
+
+void linkSlot_Replay() {
+    if (self.defers) return;
+    for (const Key& key : self.keys) {
+        if (key.isKept) linkSlot_Request(key.kept);
+    }
 }
 
 void linkSlot_LogPress(const TransmitKey& key) {

@@ -17,6 +17,7 @@ enum KeyMode : uint8_t { KEY_MODE_ON_HOOK = 1, KEY_MODE_WITHOUT_CALL = 2 };
 
 void linkSlot_LoadConfiguration();
 void linkSlot_OnRequest(const TransmitKey& request);
+void linkSlot_Replay();                          // the keys that had to wait
 void linkSlot_LogPress(const TransmitKey& key);  // of those that the keypad doesn't log
 
 void linkSlot_BlockClasses(uint8_t classes);
