@@ -83,11 +83,11 @@ enum FirstTurn : uint8_t {
 // Whose turn it is in the present call. Nothing of it outlives that.
 struct EmergencyTurns {
     FirstTurn first;
-    bool isShared;       // somebody else has begun the same call, and may end it
-    bool isDue;          // its own next one
-    bool hasTalked;      // in this call
-    uint8_t turnsHeard;  // of others, since then
-    uint64_t begunMs;    // the latest one
+    bool isShared;        // somebody else has begun the same call, and may end it
+    bool isDue;           // its own next one
+    uint8_t turnsTalked;  // in this call
+    uint8_t turnsHeard;   // of others, since then
+    uint64_t begunMs;     // the latest one
 };
 
 void onStepTimer(TimeoutHolder*);
@@ -281,19 +281,27 @@ void keyAgain(TimeoutHolder* timer) {
 // nobody would understand them. First come those who haven't been heard yet, by the numbers of
 // their radios: those of a fleet follow each other, or differ by tens. Then comes whoever has
 // listened to the most turns since his own: no two have listened to as many, unless they have
-// talked at once.
+// talked at once. Their numbers keep them from doing so again, and where those are too much alike,
+// chance does.
 constexpr uint32_t FIRST_PLACES = 7, APART_MS = 200;
 uint32_t firstPlace() { return tcfg_GetOwnAddressParts().ident % FIRST_PLACES; }
+
+constexpr uint32_t EQUALS = 2;
+uint32_t placeAmongEquals() {
+    const uint32_t number = tcfg_GetOwnAddressParts().ident;
+    const uint32_t places[] = {baseLib_Random(EQUALS), number, number / EQUALS};
+    return places[self.turns.turnsTalked % std::size(places)] % EQUALS;
+}
 
 void takePlace(uint64_t heardMs) {
     constexpr uint32_t MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
-    if (wasTurn && !turns.hasTalked) turns.isDue = true;
+    if (wasTurn && turns.turnsTalked == 0) turns.isDue = true;
     uint32_t place = firstPlace();
-    if (turns.hasTalked)
-        place = FIRST_PLACES + 2 * (MOST_TURNS - turns.turnsHeard) + baseLib_Random(2);
+    if (turns.turnsTalked != 0)
+        place = FIRST_PLACES + EQUALS * (MOST_TURNS - turns.turnsHeard) + placeAmongEquals();
     const uint32_t ms = 1 + place * APART_MS;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
     if (self.cycle == CYCLE_LISTENS && turns.isDue) startCycleTimer(ms);
@@ -301,7 +309,7 @@ void takePlace(uint64_t heardMs) {
 
 void noteOwnTurn() {
     self.turns.isDue = false;
-    self.turns.hasTalked = true;
+    self.turns.turnsTalked++;
     self.turns.turnsHeard = 0;
 }
 
