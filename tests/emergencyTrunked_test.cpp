@@ -153,6 +153,25 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
 }
 
 // A site ends the call of a radio that stays silent.
+// On an analog channel only silence tells that the site is out of reach.
+TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
+    const SimSite lost("mpt"), next("mpt", 2);
+    next.type("level -140");
+    const auto needsHelp = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(5000);
+        lost.type("level -140");
+        next.type("level -60");
+        radio.listen(70'000);
+        EXPECT_TRUE(next.hasPrinted("1/200 to 1/6000, special")) << simPanel_Text();
+        app.del(INTENT);
+        radio.listen(2000);
+    };
+    sim_TrunkedFleet(SIM_MPT, {needsHelp});
+}
+
 TEST(TrunkedEmergencies, OpenTheMicrophoneAsSoonAsTheSiteIsBack) {
     SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {

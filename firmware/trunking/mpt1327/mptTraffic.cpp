@@ -156,7 +156,7 @@ void keyUp() {
     MptTrafficState& call = self.call;
     const bool isSpecial = mpt_Call().isSpecialEmergency();
     call.keyed = true;
-    call.idleCountdown = 0;
+    if (!isSpecial) call.idleCountdown = 0;
     call.txCountdown =
         (isSpecial ? SPECIAL_EMERGENCY_TALK_SECONDS : mpt_SystemParams().talkSeconds) *
         TICKS_PER_SECOND;
@@ -191,7 +191,7 @@ void release() {
     dtmf_Stop();
     call.keyed = false;
     call.maintCountdown = call.txCountdown = 0;
-    call.idleCountdown = idleTicks();
+    if (call.idleCountdown == 0) call.idleCountdown = idleTicks();
     if (!signals(MPT_MAINT_PTT_OFF) || !delaysRelease()) return sendRelease();
     call.pendingRelease = true;
     suspendTones();
@@ -218,7 +218,8 @@ void mpt_SendDisconnect() {
     self.call.keyed = self.call.pendingRelease = false;
 }
 
-void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel) {
+void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
+           TrunkEvent event = TRUNK_EVENT_CLEARED) {
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
     hunt_SendCallMgrIndicationA(by, reason);
     mptPai_SetCallEndMark(true);
@@ -226,7 +227,7 @@ void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel) {
     mpt_Call().callControl = 0;
     mpt_SetCallPhase(MPT_PHASE_INACTIVE);
     hunt_PostCallEnd(controlChannel);
-    hunt_SendCallMgrEvent(TRUNK_EVENT_CLEARED);
+    hunt_SendCallMgrEvent(event);
 }
 
 // A site may keep its carrier up while nobody talks.
@@ -253,7 +254,10 @@ void onTick() {
         } else if (hasRunOut(call.idleCountdown)) {
             mpt_NotifyIncomingEnd();
             hunt_SetReturnToControl(true);
-            return mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+            // Its site may be out of reach. Who calls for help calls again, here or elsewhere.
+            const bool callsAgain = mpt_Call().isSpecialEmergency();
+            return leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0,
+                         callsAgain ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED);
         }
     }
     if (hasRunOut(call.maintCountdown)) dtmf_Hold(mpt_SendPeriodicMaint);
