@@ -749,6 +749,34 @@ TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
     }
 }
 
+TEST(Emergency, IsNoticedInAPauseOfALivelyConversation) {
+    constexpr uint32_t OVER_MS = 4000, PAUSE_MS = 1200;
+    for (const char* channel : {"g040001", "g020001"}) {
+        SCOPED_TRACE(channel);
+        const auto victim = [&] {
+            SimController port;
+            startOn(port, channel);
+            sim_RunUntil(10'300);
+            port.ask("f20", 8000);
+        };
+        const auto talksFrom = [&](uint32_t beginMs) {
+            return [&, beginMs] {
+                SimController port;
+                startOn(port, channel);
+                for (uint32_t ms = beginMs; ms < 30'000; ms += 2 * (OVER_MS + PAUSE_MS))
+                    simDmr_Talk(ms, ms + OVER_MS);
+            };
+        };
+        const auto listens = [&] {
+            SimController port;
+            startOn(port, channel);
+            sim_RunUntil(16'000);
+            EXPECT_TRUE(simPanel_WaitFor("Emergency", 2000)) << simPanel_Text();
+        };
+        sim_Fleet({{victim}, {talksFrom(4000)}, {talksFrom(4000 + OVER_MS + PAUSE_MS)}, {listens}});
+    }
+}
+
 // Both have met with the same accident, and each hears what the colleagues hear of the other one.
 TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     const auto victim = [](const char* other) {

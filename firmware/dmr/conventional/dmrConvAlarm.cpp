@@ -19,6 +19,7 @@ namespace {
 
 // PERS is to know that the alarm is out before it hears of the acknowledgement.
 constexpr uint32_t ACK_NOTICE_MS = 100;
+constexpr uint32_t SPREAD_MS = 100;  // between two who have waited for the same end
 
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
@@ -27,6 +28,7 @@ void acknowledge(TimeoutHolder*);
 
 constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded};
+    bool isCovered;  // by the speech of others
     bool speechWaits;
     DmrTrackedCall ack;
     TimeoutHolder ackNotice{.callback = tellAck};
@@ -45,7 +47,8 @@ bool doOthersTalk() {
 bool sendAlarm() {
     // The speech behind it is marked as an emergency, too.
     if (self.speechWaits && self.exchange.attempts != 0) return false;
-    if (doOthersTalk()) self.exchange.attempts = 0;  // it is repeated until they have ended
+    self.isCovered = doOthersTalk();
+    if (self.isCovered) self.exchange.attempts = 0;  // it is repeated until they have ended
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm =
         dmrConv_Build(DMR_EMERGENCY_ALARM,
@@ -61,6 +64,13 @@ bool sendAlarm() {
 void speakAmidOthers() {
     if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
+}
+// In a lively conversation the pauses are short.
+void onActivity() {
+    speakAmidOthers();
+    if (!self.exchange.awaitsAnswer || !self.isCovered || doOthersTalk()) return;
+    self.isCovered = false;
+    baseLib_TimeoutArm(&self.exchange, 1 + baseLib_Random(SPREAD_MS));
 }
 void noteSpeech(bool waits) {
     self.speechWaits = waits;
@@ -99,7 +109,7 @@ void acknowledge(TimeoutHolder*) {
 
 }  // namespace
 
-void dmrConv_AlarmInit() { dmrConv_AddActivityListener(speakAmidOthers); }
+void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 
 bool dmrConv_StartEmergencyAlarm() { return dmrExchange_Start(self.exchange); }
 

@@ -8,6 +8,7 @@
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/osClock.h"
@@ -121,6 +122,7 @@ void dataMode_OnStart() {
 void dataMode_OnEnd() {
     if (std::exchange(self.channelBusy, false)) self.freedMs = osClock_Milliseconds();
     sigTx_Retry(false);
+    emergRepeat_OnChannelFree();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE);
 }
 

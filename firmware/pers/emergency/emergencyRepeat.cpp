@@ -15,6 +15,7 @@
 #include "pers/emergency/emergencyTurn.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
@@ -24,12 +25,15 @@ namespace {
 
 // Behind each transmission the radio needs a moment to notice that others talk.
 constexpr uint32_t LOOK_MS = 400;
+constexpr uint32_t SPREAD_MS = 300;  // between two who have waited for the same end
+constexpr uint32_t MOST_UNCOUNTED = 10;
 
 enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
 
 constinit struct {
     EmergRepeatState state;
     uint32_t calls;
+    uint32_t uncounted;  // since others have talked over them
     bool wasOnAir;
     uint32_t waitMs;  // that remain behind the timer
     bool isCovered;   // others talked, too: perhaps nobody has heard it, and it is soon repeated
@@ -148,7 +152,18 @@ void emergRepeat_OnTimerMessage() {
         return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
-    if (!emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) emergRepeat_SendOne();
+    if (emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) return;
+    if (self.isCovered && !dataMode_IsOn() && self.uncounted < MOST_UNCOUNTED) {
+        self.uncounted++;
+        self.calls--;
+    }
+    emergRepeat_SendOne();
+}
+
+// In a lively conversation the pauses are short.
+void emergRepeat_OnChannelFree() {
+    if (self.state != ER_WAITING || !self.isCovered) return;
+    osTimer_Start(self.timer, 1 + baseLib_Random(SPREAD_MS));
 }
 
 void emergRepeat_Pause() {

@@ -10,6 +10,7 @@ void emergRepeat_OnTimerMessage();
 // The time between two calls stands still while the radio transmits.
 void emergRepeat_Pause();
 void emergRepeat_Resume();
+void emergRepeat_OnChannelFree();  // those who have talked over a call have ended
 
 bool emergRepeat_IsRunning();     // another call will follow
 bool emergRepeat_AwaitsAnswer();  // its call has been on air
