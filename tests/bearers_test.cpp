@@ -458,6 +458,23 @@ TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
     });
 }
 
+TEST(Bearers, OneThatHasHungKeepsTheCallThatItBringsAfterwards) {
+    constexpr uint32_t POLL_MS = 7000;
+    for (uint32_t ms = 14'000; ms < 14'000 + POLL_MS; ms += 1000) {
+        withRadio([ms](Scene& scene) {
+            SimBearer& bearer = scene.bearer;
+            scene.takeBearer();
+            bearer.isSilent = true;
+            sim_RunFor(ms);
+            EXPECT_FALSE(scene.hasService());
+            bearer.isSilent = false;
+            bearer.type("call 101");
+            EXPECT_TRUE(bearer.await("answered", 60'000));
+            EXPECT_FALSE(bearer.await("call over", 6000)) << ms;
+        });
+    }
+}
+
 TEST(Bearers, WhoeverMayNotTalkLearnsThatTheCallIsOver) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "api/bearer/bearerState.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -290,7 +291,9 @@ void extCount_OnCallState(ExtCallState state, uint32_t bearer) {
     if (state == EXT_CALL_WAITING || state == EXT_CALL_OFFERED) {
         stopCounting();
         armTick();
-        applyAvailability(bearer >= BEARER_PLACES || self.available[bearer]);
+        const bool isAvailable = bearer >= BEARER_PLACES || self.available[bearer];
+        if (!isAvailable) bearerStatus_PostNetworkObservation(bearer, true);  // is it back?
+        applyAvailability(isAvailable);
     }
     if (state == EXT_CALL_CONNECTED || state == EXT_CALL_RECEIVING) self.talkSeconds = 0;
     if (state == EXT_CALL_TRANSMITTING) self.talkSeconds = extCfg_TxTimeLimit();
