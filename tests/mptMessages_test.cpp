@@ -93,6 +93,30 @@ TEST(MptMessages, WhoAsksWhileALongOneArrivesIsAnsweredAndAnEmergencyDoesNotWait
     }
 }
 
+TEST(MptMessages, OneThatItsSendersNextCallFollowsArrivesAndHeIsToldSo) {
+    const struct {
+        std::string sent, received;
+    } cases[] = {{"800100C90005", "800100c80005"},
+                 {"810100C900F74869", "810100c800f1486900000000"}};
+    const SimSite site("mpt");
+    const auto sends = [&](TrunkedRadio& radio) {
+        double end = 0;
+        for (const auto& row : cases) {
+            radio.send(row.sent);
+            radio.listen(200);
+            radio.dial("39");
+            EXPECT_EQ(toldUntil(radio, end += 3), "c00100c90000 c40100c70000") << row.sent;
+            radio.send("86");
+            toldUntil(radio, end += 2);
+        }
+    };
+    const auto receives = [&](TrunkedRadio& radio) {
+        double end = 0;
+        for (const auto& row : cases) EXPECT_EQ(toldUntil(radio, end += 5), row.received);
+    };
+    sim_MptFleet(site, {sends, receives});
+}
+
 TEST(MptMessages, OneThatDiversionsLeadInACircleEnds) {
     const SimSite site("mpt");
     const auto sender = [](TrunkedRadio& radio) {

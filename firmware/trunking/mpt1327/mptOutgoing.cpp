@@ -20,7 +20,7 @@
 
 namespace {
 
-constexpr uint32_t FIRST_ANSWER_MS = 1000;  // a cancellation doesn't overtake its request
+constexpr uint32_t ANSWER_MS = 1000;  // before it nothing is cancelled that has been sent
 constexpr uint32_t CANCEL_WAIT_MS = 3000;
 constexpr int ERROR_NO_SUCH_REPEAT_KIND = 1;
 
@@ -43,6 +43,7 @@ constinit struct {
 
 bool isOutgoing() { return mpt_GetCallPhase() == MPT_PHASE_OUTGOING; }
 bool isClass(uint8_t classes) { return self.what.callClass & classes; }
+bool isCall() { return isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY); }
 bool isExtensionComplete() { return !self.what.hasAppended || self.appendedSent; }
 // An emergency request goes on until the site has shown that it knows it for one.
 bool isWaiting() { return self.acknowledged || !isClass(MPT_CLASS_EMERGENCY); }
@@ -98,15 +99,15 @@ void requestCancel() {
 
 void mpt_OnRequestAccepted() {
     self.acknowledged = true;
-    mpt_StopTimer(MPT_TIMER_PROGRESS);
-    if (self.cancel == CANCEL_NONE) stopAsking();
+    const bool isLeftAlone = self.cancel == CANCEL_NOTED && !isCall();
+    if (!isLeftAlone) mpt_StopTimer(MPT_TIMER_PROGRESS);
+    if (self.cancel == CANCEL_NONE || isLeftAlone) return stopAsking();
     if (self.cancel == CANCEL_NOTED) requestCancel();
 }
 
 void mpt_StartSetupWait() {
-    const bool isCall = isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY);
     mpt_StartTimerSeconds(MPT_TIMER_SETUP,
-                          isCall ? mpt_SystemParams().callAnswerSeconds : mpt_GetStatusTimeout());
+                          isCall() ? mpt_SystemParams().callAnswerSeconds : mpt_GetStatusTimeout());
     mpt_Call().serviceStatus |= MPT_WAITS_OUTGOING;
 }
 
@@ -359,7 +360,7 @@ void onMessage(const MptReceived& message) {
     } else if (message.rxKind == MPT_KIND_AHYC) {
         onAhyc(fields);
     } else if (message.rxKind == MPT_KIND_AHYX && namesCalled && self.cancel == CANCEL_SENT) {
-        if (isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY)) endByItself(TRUNK_EVENT_CANCELLED);
+        if (isCall()) endByItself(TRUNK_EVENT_CANCELLED);
     } else if (message.rxKind == MPT_KIND_AHYQ && namesCalled && !self.what.hasAppended) {
         if (isClass(MPT_CLASS_STATUS)) mpt_OnRequestAccepted();
     }
@@ -393,14 +394,14 @@ void start(const std::optional<MptOutgoingRequest>& what) {
                 mpt_InitRequest(what->callClass,
                                 isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
                                 what->message, what->fields)};
-    if (isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY)) mpt_ForgetHelp(what->called);
+    if (isCall()) mpt_ForgetHelp(what->called);
     MptCall& call = mpt_Call();
     call.incomingWord = what->callFlags;
     call.callControl = what->callControl;
     call.dataCall = what->isDataCall;
     call.alertPending = false;
     mpt_StartTimer(MPT_TIMER_REQUEST, timeLeftMs);
-    mpt_StartTimer(MPT_TIMER_PROGRESS, FIRST_ANSWER_MS);
+    mpt_StartTimer(MPT_TIMER_PROGRESS, ANSWER_MS);
     mpt_SetCallPhase(MPT_PHASE_OUTGOING);
     hunt_PostCall();
     hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
@@ -455,6 +456,8 @@ void mpt_OnOutgoingHook() {
     if (!self.transmitted) return endByItself(TRUNK_EVENT_CANCELLED);
     mpt_StartTimer(MPT_TIMER_CANCEL, CANCEL_WAIT_MS);
     self.cancel = CANCEL_NOTED;
+    // A message would arrive all the same, and its sender hear that it hasn't.
+    if (!isCall()) return mpt_StartTimer(MPT_TIMER_PROGRESS, ANSWER_MS);
     if (!mpt_IsTimerRunning(MPT_TIMER_PROGRESS)) requestCancel();
 }
 
@@ -476,7 +479,7 @@ bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called) {
 }
 bool mpt_AwaitsGrant(uint8_t addrMatch) {
     const bool isSystemsCall = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER);
-    return isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY) && !isSystemsCall;
+    return isCall() && !isSystemsCall;
 }
 bool mpt_IsOutgoingEmergencyPending() { return isOutgoing() && isClass(MPT_CLASS_EMERGENCY); }
 bool mpt_IsOutgoingCancelled() { return isOutgoing() && self.cancel != CANCEL_NONE; }
