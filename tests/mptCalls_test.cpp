@@ -3,12 +3,15 @@
 #include <random>
 
 #include "pers/interface/dialMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/messages/dataPortReg.h"
 #include "pers/records/inbox.h"
 #include "settings/hunting.h"
 #include "settings/links.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 #include "trunking/mpt1327/mptCall.h"
@@ -333,6 +336,40 @@ TEST(MptCalls, ACallIsRefusedInALongHuntAndWorksAfterIt) {
     };
     sim_MptFleet(site, {part},
                  [](Personality& pages) { pages.set(hunting_longestSearch, SIM_MPT, 0, 2); });
+}
+
+// The radio is deaf while it asks for the call.
+TEST(MptCalls, WhoTalksBeforeTheRadioKnowsItsSiteIsSoonHeard) {
+    const SimSite site("mpt");
+    for (const uint32_t ms : {700, 900, 1100}) {
+        SCOPED_TRACE(ms);
+        const auto talksAtOnce = [&, ms] {
+            const bool isNew = fleetUser_NowMs() < MPT_ALL_REGISTERED_MS;
+            sim_RunFor(isNew ? MPT_ALL_REGISTERED_MS : ms);
+            panel_Do(isNew ? "cut" : "talk on");
+            sim_RunFor(3000);
+            EXPECT_TRUE(panelSays("rf", "420.4625")) << site.printed();
+        };
+        sim_Fleet({{[&] { eachStart_Run(talksAtOnce); },
+                    [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }}});
+    }
+}
+
+TEST(MptCalls, BehindARefusalOnlyACallForHelpGoesOutAtOnce) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("answer refuse");
+        for (const char* talk : {"talk on", "talk off", "talk on", "talk off"}) {
+            panel_Do(talk);
+            toldFor(radio, 1);
+        }
+        EXPECT_EQ(site.timesPrinted("< RQS"), 1u);
+        site.type("answer accept");
+        osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_START});
+        EXPECT_TRUE(radio.awaitSite(site, "< RQE", 1000));
+    };
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(hunting_blocked, SIM_MPT, 0, 15); });
 }
 
 TEST(MptCalls, EitherSideEndsACallThatRings) {

@@ -29,7 +29,7 @@ bool isBlocked(const MptRequestRecord& request) {
 }
 
 bool maySend(const MptRequestRecord& request, const MptAlohaFrame& frame) {
-    if (frame.frameLength == 0 || mpt_IsSiteInDoubt()) return false;
+    if (frame.frameLength == 0 || !mpt_IsChannelConfirmed() || mpt_IsSiteInDoubt()) return false;
     const bool isEmergency = request.requestClass == MPT_CLASS_EMERGENCY;
     if (!isEmergency && (!frame.addressesRadio || isBlocked(request))) return false;
     return !frame.ackPending && (request.requestClass & frame.inviteMask);
