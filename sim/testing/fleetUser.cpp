@@ -120,6 +120,7 @@ void pressDigits(FleetUser& user, const std::string& digits) {
 }
 
 void goHome(FleetUser& user) {
+    if (simPanel_Text().ends_with("OK")) press(user, "right");
     for (int i = 0; i < 12 && !simPanel_Text().ends_with("  Menu"); i++) {
         keep(user, "key left down", i % 4 == 3 ? 1200 : 60, "key left up");
         wait(user, i % 4 == 3 ? 1500 : 300);
@@ -437,11 +438,18 @@ void interfere(FleetUser& user) {
          between(user, 20, 3000), "carrier off");
 }
 
+bool mayRestart(const FleetUser& user) {
+    return fleetUser_NowMs() + UPDATE_MS < user.playsUntilMs;
+}
+
 void getUpdate(FleetUser& user) {
     if (!user.server) user.server = simUpdates_Connect({.losesOneIn = 20});
-    if (user.manifest != 0 && fleetUser_NowMs() + UPDATE_MS < user.playsUntilMs) {
-        return user.note("  activated: " +
-                         server_Activate(*user.server, user.manifest, OTAP_AT_ONCE, 3000));
+    if (user.manifest != 0 && mayRestart(user)) {
+        constexpr OtapRequestType types[] = {OTAP_AT_ONCE, OTAP_AT_ONCE, OTAP_ASK_USER,
+                                             OTAP_AT_NEXT_START, OTAP_WHEN_USER_WANTS};
+        const OtapRequestType type = types[user.chance() % std::size(types)];
+        return user.note("  activated " + std::to_string(type) + ": " +
+                         server_Activate(*user.server, user.manifest, type, 3000));
     }
     user.manifest = 0x100 + fleetUser_NowMs() / 1000 * 4;
     const SimPayload& payload = user.world.updates[user.chance() % user.world.updates.size()];
@@ -451,6 +459,14 @@ void getUpdate(FleetUser& user) {
 
 void activateUpdate(FleetUser& user) {
     if (user.manifest != 0) getUpdate(user);
+}
+
+void undoUpdate(FleetUser& user) {
+    if (!mayRestart(user)) return;
+    if (!user.server) user.server = simUpdates_Connect({.losesOneIn = 20});
+    UpdateStatus status;
+    if (server_Status(*user.server, &status).empty() && status.active != OTAP_NO_SUFI)
+        user.note("  undone: " + server_RollBack(*user.server, status.active, 3000));
 }
 
 void cutInFlashStep(const FlashStep& step) {
@@ -509,6 +525,7 @@ constexpr Happening happenings[] = {
     {"is disabled, or enabled", 8, changeRights},
     {"gets an update", 15, getUpdate},
     {"an update is activated", 30, activateUpdate},
+    {"an update is undone", 8, undoUpdate},
     {"loses power", 6, losePower},
 };
 
