@@ -14,6 +14,9 @@
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/board/rtcChip.h"
+#include "sim/board/switchOnDate.h"
+#include "sim/cpu/runEnd.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
@@ -205,7 +208,7 @@ TEST(Alarm, IsSwitchedByUserAndChannel) {
 }
 
 // Whoever relies on it doesn't notice that the radio has started anew.
-TEST(Alarm, StaysOnWhenTheRadioStops) {
+TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
     Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);
     pages.set(manDown_startState, 0, 0, MAN_DOWN_START_STATE_OFF);
     const auto lies = [] {
@@ -233,6 +236,24 @@ TEST(Alarm, StaysOnWhenTheRadioStops) {
     EXPECT_EQ(sim_Boot(~0u, stop), SIM_STOPPED);
     EXPECT_EQ(sim_Boot(~0u, restart), SIM_FINISHED);
     EXPECT_EQ(sim_Boot(~0u, switchOn), SIM_FINISHED);
+
+    const auto loseSupply = [] {
+        sim_StartRadio();
+        sim_RunFor(3000);
+        pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
+        sim_RunFor(70'000);
+        runEnd_Leave(RUN_END_POWER_CUT);
+    };
+    for (const uint32_t seconds : {90, 3600}) {
+        EXPECT_EQ(sim_Boot(~0u, loseSupply), SIM_POWER_CUT);
+        const SimEnd end = sim_Boot(~0u, [=] {
+            rtcChip_Set(TEST_DATE + seconds);
+            sim_StartRadio();
+            EXPECT_EQ(lies().starts_with("watching warning alarm EMERGENCY "), seconds == 90);
+        });
+        EXPECT_EQ(end, SIM_FINISHED);
+        rtcChip_Set(TEST_DATE);
+    }
 }
 
 TEST(Vox, SpeechKeysTheTransmitterWhileItIsSwitchedOn) {

@@ -654,6 +654,45 @@ TEST(Emergency, IsCalledByAKeyThatIsDownWhenTheSupplyComesBack) {
     sim_Fleet({{[=] { eachStart_Run(victim); }}});
 }
 
+// Until somebody has switched the radio off, or has cancelled it, also at a button that latches.
+TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
+    constexpr uint32_t CALLS_MS = 5000, CANCELS_MS = 10'000, LOSES_POWER_MS = 15'000;
+    struct Case {
+        const char* interruption;
+        bool isCancelled, goesOn;
+    };
+    for (const Case& play : std::initializer_list<Case>{{"ignition off 3000", false, true},
+                                                        {"ignition off 12000", false, false},
+                                                        {"cut", false, true},
+                                                        {"ignition off 3000", true, false},
+                                                        {"ignition off 12000", true, false}}) {
+        const auto victim = [=] {
+            const bool isBack = fleetUser_NowMs() > LOSES_POWER_MS;
+            if (!isBack) {
+                while (fleetUser_NowMs() < CALLS_MS) sim_RunFor(100);
+                panel_Do(play.isCancelled ? "line 33 1" : "key emergency down");
+                while (fleetUser_NowMs() < CANCELS_MS) sim_RunFor(100);
+                panel_Do("key emergency up");
+                EXPECT_TRUE(sysman_IsInEmergency());
+                if (play.isCancelled) simPanel_Hold("emergency", 1500);
+                while (fleetUser_NowMs() < LOSES_POWER_MS) sim_RunFor(100);
+                panel_Do(play.interruption);
+            }
+            sim_RunFor(4000);
+            EXPECT_TRUE(isBack) << "it is still on";
+            EXPECT_EQ(sysman_IsInEmergency(), play.goesOn)
+                << play.interruption << (play.isCancelled ? ", cancelled" : "");
+            if (!play.isCancelled) return;
+            panel_Do("line 33 0");
+            sim_RunFor(500);
+            panel_Do("line 33 1");
+            sim_RunFor(1500);
+            EXPECT_TRUE(sysman_IsInEmergency()) << "the next press";
+        };
+        sim_Fleet({{[=] { eachStart_Run(victim); }}});
+    }
+}
+
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
     const auto victim = [&] {
         SimController port;

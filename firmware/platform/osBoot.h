@@ -55,10 +55,13 @@ uint8_t osTask_WarmMarker();
 void osTask_SetWarmMarker();
 
 void osTask_NoteSwitchedOff();
-void osTask_NoteWokenByLine();  // the radio is on, though its ignition may be off
+void osTask_SetWokenByLine(bool isWoken);  // the radio is on, though its ignition may be off
 bool osTask_IsWokenByLine();
-// The run before this one has stopped or restarted by itself: nobody has switched the radio off.
+// The run before this one has stopped or restarted by itself, or was without power for a moment:
+// nobody has switched the radio off.
 bool osTask_HasRestarted();
+void osTask_NoteRestart();
+void osTask_ForgetRestart();
 
 bool osTask_RestartFlagA();
 void osTask_TakeRestartFlagB();

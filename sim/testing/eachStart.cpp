@@ -5,9 +5,13 @@
 #include <unistd.h>
 
 #include "platform/osBoot.h"
+#include "platform/osClock.h"
 #include "sim/air/inStep.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
+#include "sim/board/rtcChip.h"
 #include "sim/board/stateFiles.h"
+#include "sim/board/switchOnDate.h"
 #include "sim/boot/crashReason.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/sim.h"
@@ -20,6 +24,10 @@ void eachStart_Run(const std::function<void()>& part) {
         if (start == 0) {
             inStep_TakeOver();
             panel_RepeatSettings();
+            const int64_t date =
+                switchOnDate() + static_cast<int64_t>(osClock_RawToMs(inStep_Now()) / 1000);
+            rtcChip_Set(date);
+            gnssChip_SetTime(date);
             const bool keepsRam = end == RUN_END_RESTART || end == RUN_END_WATCHDOG;
             if (end == RUN_END_WATCHDOG) osTask_ForgetBootArgs();  // it has said no last word
             keepsRam ? sim_RestartRadio() : sim_StartRadio();

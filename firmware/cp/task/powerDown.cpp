@@ -10,6 +10,7 @@
 #include "otap/transfer/otapEntity.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/core/modes.h"
+#include "pers/core/supplyLoss.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/crashDump.h"
@@ -113,6 +114,7 @@ void stopChannel() {
     rxCall_RequestEnd(RX_END_MISSED);  // the call log takes nothing more in the mode that follows
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();
+    if (self.kind != POWER_DOWN_TO_RESTART) supplyLoss_OnSwitchOff();
     if (self.kind == POWER_DOWN_TO_STANDBY) storeByte(PERS_ITEM_POWERED_DOWN, 0);
     if (self.kind == POWER_DOWN_AT_ONCE) storeByte(PERS_ITEM_REPORT_PENDING, 1);
 }
@@ -143,7 +145,7 @@ void powerDown_Start(PowerDownKind kind) {
     osTask_AssertCurrent(TASK_ID_PERS);
     // A supply that fails doesn't wait for modules that take their time.
     if (self.awaitsClients && kind == POWER_DOWN_AT_ONCE) {
-        self.kind = kind;
+        if (self.kind != POWER_DOWN_BY_IGNITION) self.kind = kind;  // that may have come back
         return endAlerts();
     }
     if (self.underway && self.kind != POWER_DOWN_HELD) return;

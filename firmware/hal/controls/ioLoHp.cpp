@@ -21,7 +21,6 @@
 
 namespace {
 
-constexpr uint32_t STANDBY_PASS_MS = 10;
 constexpr uint32_t PASSES_TO_WAKE = 10;
 constexpr uint32_t PASS_MS = 50;
 constexpr uint32_t PASSES_BETWEEN_DSP_CHECKS = 20;
@@ -48,14 +47,15 @@ void onTalkInput(uint32_t active) {
 
 // An emergency button wakes it as it does a radio that has been switched off.
 void wakeByLine() {
-    osTask_NoteWokenByLine();
+    osTask_SetWokenByLine(true);
     osTask_SetBootArgument(0);
     osTask_RestartToBootLoader();
 }
 
 void waitForPower() {
     uint32_t activePasses = 0;
-    while (!hal_MayStart()) {
+    for (uint32_t pass = 0; !hal_MayStart(); pass++) {
+        if (pass == STANDBY_LONGEST_DIP_PASSES) osTask_ForgetRestart();
         hal_PowerHoldOff();
         wdog_ReloadHardwareWatchdog();
         inp_Poll();

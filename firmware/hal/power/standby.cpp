@@ -18,7 +18,6 @@ namespace {
 
 constexpr uint32_t CACHE_CONTROL = 0x80000014;
 constexpr uint32_t DATA_CACHE = 0xC;
-constexpr uint32_t PASS_MS = 10;
 constexpr uint16_t STEADY_PASSES = 10;
 constexpr uint16_t QUIET_PASSES = 500;
 constexpr uint16_t LEVEL_PASSES = 10;
@@ -194,7 +193,7 @@ void decide() {
 }
 
 [[noreturn]] void run(StandbyState state) {
-    osTask_NoteSwitchedOff();
+    osTask_SetWokenByLine(false);
     standby_Prepare();
     supply_Init();
     spi_Init();
@@ -202,15 +201,16 @@ void decide() {
     startConditions();
     self.holdReleased = false;
     waitFor(state);
-    for (;;) {
-        osTask_SleepMs(PASS_MS);
+    for (uint32_t pass = 0;; pass++) {
+        if (pass == STANDBY_LONGEST_DIP_PASSES) osTask_NoteSwitchedOff();
+        osTask_SleepMs(STANDBY_PASS_MS);
         wdog_ReloadHardwareWatchdog();
         adc_ScanCached(false);
         followInputs();
         followSupply();
         decide();
         if (self.state == WAKES && self.supply == SUPPLY_GOOD) {
-            if (self.ignition.state == FAILS) osTask_NoteWokenByLine();
+            osTask_SetWokenByLine(self.ignition.state == FAILS);
             osTask_SetBootArgument(0);
             osTask_RestartToBootLoader();
         }

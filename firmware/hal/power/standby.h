@@ -3,6 +3,10 @@
 #pragma once
 #include <cstdint>
 
+// An engine that starts takes ignition or supply away for so long. Nobody has switched the radio
+// off.
+constexpr uint32_t STANDBY_PASS_MS = 10, STANDBY_LONGEST_DIP_PASSES = 500;
+
 void standby_Init();  // from now on the radio can be switched off
 
 // Lines that the configuration gave a function, by its number.

@@ -10,6 +10,7 @@
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
+#include "pers/core/supplyLoss.h"
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osBoot.h"
@@ -271,6 +272,13 @@ void followMotion() {
     }
 }
 
+void storeEnabled() {
+    store<uint8_t>(PERS_ITEM_ALARM_ON, self.isEnabled);
+    const bool startsOff = self.feature == MAN_DOWN_FEATURE_SWITCHABLE &&
+                           setting(manDown_startState) == MAN_DOWN_START_STATE_OFF;
+    supplyLoss_Outlast(SUPPLY_LOSS_ALARM, self.isEnabled && startsOff);
+}
+
 void setEnabled(bool isEnabled, uint32_t code) {
     const auto isAlarming = [](const Watch& watch) {
         return isIn(watch, ALARM_RAISED, ALARM_REPEATS);
@@ -285,7 +293,7 @@ void setEnabled(bool isEnabled, uint32_t code) {
         self.isEnabled = false;
     }
     followMotion();
-    store<uint8_t>(PERS_ITEM_ALARM_ON, isEnabled);
+    storeEnabled();
     answer(isEnabled ? ALARM_IS_ON : ALARM_IS_OFF, code);
     radioSvc_BroadcastEvent(isEnabled ? RADIO_EVENT_ALARM_ON : RADIO_EVENT_ALARM_OFF);
 }
@@ -409,7 +417,7 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked) {
     self.feature = setting(manDown_feature);
     self.published = static_cast<AlarmPhase>(uint32_t{stored<Be32>(PERS_ITEM_ALARM_PHASE)});
     self.isEnabled = startsEnabled();
-    store<uint8_t>(PERS_ITEM_ALARM_ON, self.isEnabled);
+    storeEnabled();
     const bool exists = self.feature != MAN_DOWN_FEATURE_OFF;
     pers_Post(AlarmSetup{.feature = self.feature,
                          .machines = setting(manDown_machines),

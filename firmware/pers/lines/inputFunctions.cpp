@@ -13,6 +13,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/serialReports.h"
+#include "pers/core/supplyLoss.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/alertPattern.h"
@@ -26,6 +27,7 @@
 #include "settings/radio.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramLinks.h"
+#include "storage/config/persStore.h"
 
 namespace {
 
@@ -120,8 +122,6 @@ void onTalk(const InputFunctionEvent& event) {
 // Also while one counts down, or hasn't got its channel yet.
 bool isInEmergency() { return inFn_HoldIsActive() || sysman_IsInEmergency(); }
 
-enum EmergencyLineKind : uint16_t { LINE_STARTS, LINE_STARTS_SILENT, LINE_CANCELS };
-
 void onEmergencyHeld() {
     auto& line = self.emergency;
     if (!line.isPressed || osTimer_IsRunning(line.held)) return;
@@ -157,6 +157,7 @@ bool chooseEmergencyRequest(uint16_t lineKind, bool alsoCancels) {
 // Of several buttons the first one counts, for as long as so many are held.
 void onEmergency(const InputFunctionEvent& event) {
     auto& line = self.emergency;
+    (void)ioFn_FindCallForHelp();  // forgets those that have been let go
     const uint32_t heldButtons = ioFn_CountActive(INPUT_FN_EMERGENCY);
     const bool isStillHeld = heldButtons != 0 && heldButtons >= line.heldButtons;
     if (line.isPressed && (event.active || isStillHeld)) return;
@@ -172,8 +173,17 @@ uint8_t& keptEmergency() {
     return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->helpWanted;
 }
 
+uint8_t savedEmergency() {
+    uint8_t saved;
+    persStore_ReadItem(PERS_ITEM_HELP_WANTED, &saved, sizeof saved);
+    return saved;
+}
+
 void keep(EmergencyRequestCode wanted) {
-    keptEmergency() = static_cast<uint8_t>(wanted == EMERGENCY_CANCEL ? 0u : wanted);
+    const auto code = static_cast<uint8_t>(wanted == EMERGENCY_CANCEL ? 0u : wanted);
+    keptEmergency() = code;
+    if (savedEmergency() != code) persStore_SaveItem(PERS_ITEM_HELP_WANTED, &code, sizeof code);
+    supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, code != 0);
 }
 EmergencyRequestCode kept() {
     return keptEmergency() == 0 ? EMERGENCY_CANCEL : EmergencyRequestCode{keptEmergency()};
@@ -195,10 +205,11 @@ void keepRequest(EmergencyRequestCode code) {
 
 void startEmergencyLine() {
     auto& emergency = self.emergency;
+    if (!osTask_PersistentAreaKept()) keptEmergency() = savedEmergency();
     // One that may itself stop the radio doesn't do so for ever.
     if (osTask_HasRestarted() && sysErr_FatalCounter() <= 1) emergency.atStart = kept();
     emergency.held = osTimer_CreateFunction([] { osMsg_Call<onEmergencyHeld>(TASK_ID_PERS); });
-    const InputLine line = ioFn_FindLineByFunction(INPUT_FN_EMERGENCY);
+    const InputLine line = ioFn_FindCallForHelp();
     if (line.isActive && line.parameter == LINE_STARTS) emergency.atStart = EMERGENCY_TOGGLE;
     if (line.isActive && line.parameter == LINE_STARTS_SILENT)
         emergency.atStart = EMERGENCY_START_SILENT;
@@ -237,11 +248,7 @@ uint32_t idleMs() {
     if (self.reminder.periodMs != 0) return self.reminder.periodMs;
     return hal_IsIgnitionOff() ? WITHOUT_IGNITION_MS : 0;
 }
-// An emergency button that is still down would wake it at once.
-bool mayRemind() {
-    return idleMs() != 0 && !isInEmergency() && !isAnyPresent() &&
-           !ioFn_FindLineByFunction(INPUT_FN_EMERGENCY).isActive;
-}
+bool mayRemind() { return idleMs() != 0 && !isInEmergency() && !isAnyPresent(); }
 
 // --- What only goes on to others
 
@@ -374,6 +381,7 @@ bool isClosed(Gate gate) {
 void inFn_Init() {
     startTalkLine<0>();
     startTalkLine<1>();
+    supplyLoss_Init();
     startEmergencyLine();
     for (const InputFunction function : {INPUT_FN_PRESENCE_1, INPUT_FN_PRESENCE_2}) {
         const InputLine line = ioFn_FindLineByFunction(function);
@@ -398,7 +406,8 @@ bool inFn_CountsAtStart(InputFunction function) {
     if (isOneOf(function, {INPUT_FN_PRESENCE_1, INPUT_FN_PRESENCE_2})) {
         return !osTask_BootFlagM() && !inFn_HoldIsActive();
     }
-    if (function == INPUT_FN_EMERGENCY) return !inFn_HoldIsActive();
+    if (function == INPUT_FN_EMERGENCY)
+        return !inFn_HoldIsActive() && ioFn_FindCallForHelp().isActive;
     const bool choosesChannel =
         function >= INPUT_FN_CONVENTIONAL && function < INPUT_FN_KEYS_BARRED;
     return !choosesChannel && !isOneOf(function, {3, 5, INPUT_FN_TALK_1, INPUT_FN_TALK_2,
@@ -436,7 +445,11 @@ void inFn_KeepEmergency(const TaskMessageBody& message) {
     if (self.emergency.atStart != EMERGENCY_CANCEL) return;  // it waits for the radio
     const bool runs = sysman_GetModeHandlerIndex() != PERS_MODE_SHUTDOWN &&
                       (sysman_IsNormalOperation() || !powerDown_IsUnderway());
-    if (runs) return keep(sysman_EmergencyWanted());
+    if (runs) {
+        const EmergencyRequestCode wanted = sysman_EmergencyWanted();
+        if (wanted == EMERGENCY_CANCEL && kept() != EMERGENCY_CANCEL) ioFn_NoteCallsAnswered();
+        return keep(wanted);
+    }
     if (message.id == EmergencyRequest::ID)
         keepRequest(static_cast<const EmergencyRequest&>(message).code);
 }

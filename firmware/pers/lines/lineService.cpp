@@ -14,6 +14,8 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/outputFunctions.h"
 #include "pers/lines/selectionLines.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "settings/controls.h"
 #include "storage/config/paramDb.h"
 
@@ -139,12 +141,21 @@ void onRemoteInput(const RemoteInputChange& change) {
     sysErr_Record(ERROR_REMOTE_LINE, change.line);
 }
 
+// Kept while the radio is off.
+uint8_t& answeredButtons() {
+    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->answeredButtons;
+}
+
 InputLine findWakeLine(uint32_t function) {
     return ioFn_FindLineByFunction(static_cast<InputFunction>(function));
 }
 constexpr StandbyLineOps wakeLines = {
     .isAssigned = [](uint32_t function) { return findWakeLine(function).id != 0; },
-    .isActive = [](uint32_t function) { return findWakeLine(function).isActive; },
+    .isActive =
+        [](uint32_t function) {
+            if (function == INPUT_FN_EMERGENCY) return ioFn_FindCallForHelp().isActive;
+            return findWakeLine(function).isActive;
+        },
 };
 
 // --- The pair. On this board it has no pins.
@@ -219,6 +230,27 @@ InputLine ioFn_FindLineByFunction(InputFunction function) {
         if (first.id == 0) first = line;
     }
     return first;
+}
+
+InputLine ioFn_FindCallForHelp() {
+    uint8_t& answered = answeredButtons();
+    uint8_t held = 0;
+    InputLine last{};
+    for (uint32_t id = FIRST_ID; id <= LAST_ID; id++) {
+        const Line& line = lineOf(id);
+        const bool calls =
+            line.function == INPUT_FN_EMERGENCY && line.parameters[0] != LINE_CANCELS;
+        if (!calls || !ioFn_IsInputActive(id)) continue;
+        last = {id, line.parameters[0], true};
+        held++;
+    }
+    answered = std::min(answered, held);
+    return held > answered ? last : InputLine{};
+}
+
+void ioFn_NoteCallsAnswered() {
+    answeredButtons() = UINT8_MAX;
+    (void)ioFn_FindCallForHelp();  // leaves as many as are down
 }
 
 uint32_t ioFn_CountActive(uint32_t function) {

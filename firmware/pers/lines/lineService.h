@@ -20,6 +20,13 @@ InputLine ioFn_FindLineByFunction(InputFunction function);  // of several an act
 bool ioFn_IsInputActive(uint32_t id);                       // false also of what is no input
 uint32_t ioFn_CountActive(uint32_t function);               // lines that have told it that they are
 
+// What the first parameter of an emergency button says.
+enum EmergencyLineKind : uint16_t { LINE_STARTS, LINE_STARTS_SILENT, LINE_CANCELS };
+// An emergency button that is down for help. One that latches calls once, whatever restarts or
+// wakes the radio afterwards.
+InputLine ioFn_FindCallForHelp();
+void ioFn_NoteCallsAnswered();  // those of all buttons that are down now
+
 // How often each line has changed. The hook runs with every change.
 void ioFn_NoteChange(uint32_t id);
 uint32_t ioFn_ChangeCount(uint32_t id);
