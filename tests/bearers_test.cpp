@@ -336,8 +336,13 @@ TEST(Bearers, GroupCallsOfOthersAreJoinedOrPutOff) {
         EXPECT_EQ(bearer.printed(), "call over, answered");
         EXPECT_EQ(app.session(), "200 in dmr-unit:9001 > dmr-group:101");
         bearer.type("service off");
-        EXPECT_EQ(bearer.printed(5000), "call over");
+        EXPECT_EQ(bearer.printed(10'000), "");
+        EXPECT_FALSE(callMgr_HasCall());
         bearer.type("service on");
+        EXPECT_EQ(bearer.printed(5000), "answered") << "the group still talks";
+        EXPECT_TRUE(callMgr_HasCall());
+        bearer.type("hangup");
+        EXPECT_EQ(bearer.printed(), "call over");
         bearer.type("call");
         EXPECT_EQ(bearer.printed(22'000), "ringing, not answered (380), call over");
     });

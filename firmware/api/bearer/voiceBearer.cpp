@@ -363,7 +363,8 @@ void walkOn(uint32_t bearer) {
     for (; walk.position < walk.entries.size(); walk.position++) {
         const api_SessionRef& entry = walk.entries[walk.position];
         if (entry.id == 0) break;
-        if (const VoiceBearerSession* known = findSession(bearer, entry.id)) {
+        const VoiceBearerSession* known = findSession(bearer, entry.id);
+        if (known && known->record.event != EXT_EVENT_NONE) {  // else it has yet to be read
             walk.records.add(known->record);
             walk.records.back().event = api_VoiceBearerProgressToReport(entry.progress);
             walk.records.back().code = entry.state_code;

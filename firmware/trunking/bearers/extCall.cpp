@@ -11,6 +11,7 @@
 #include "trunking/bearers/extCfg.h"
 #include "trunking/bearers/extOffer.h"
 #include "trunking/bearers/extQueue.h"
+#include "trunking/bearers/extSession.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntTrace.h"
@@ -169,13 +170,18 @@ void setPhase(TracedCallPhase phase) {
 
 void leaveSession(ExtCallState former) {
     dropGrant();
+    const bool comesBack = self.endReason == EXT_END_NO_SERVICE && !self.current.originatedHere &&
+                           extAddr_IsGroupLike(self.current.party.scheme);
     if (former == EXT_CALL_OFFERED) {
         api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
                                          MEMBERSHIP_DECLINE);
+    } else if (comesBack) {  // into the group's call, as soon as there is service
+        extSession_Reopen(self.bearer, self.current.sessionId);
     } else {
         api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
     }
     extQueue_Await(EXT_JOB_LEFT, LEAVE_MS, onAwaitTimeout);
+    if (comesBack) dispatchOwn(EXT_EVENT_LEFT);
 }
 
 void extCall_GoToState(ExtCallState next) {

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "api/bearer/bearerState.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -291,12 +290,14 @@ void extCount_OnCallState(ExtCallState state, uint32_t bearer) {
     if (state == EXT_CALL_WAITING || state == EXT_CALL_OFFERED) {
         stopCounting();
         armTick();
-        const bool isAvailable = bearer >= BEARER_PLACES || self.available[bearer];
-        if (!isAvailable) bearerStatus_PostNetworkObservation(bearer, true);  // is it back?
-        applyAvailability(isAvailable);
+        applyAvailability(extCount_IsAvailable(bearer));
     }
     if (state == EXT_CALL_CONNECTED || state == EXT_CALL_RECEIVING) self.talkSeconds = 0;
     if (state == EXT_CALL_TRANSMITTING) self.talkSeconds = extCfg_TxTimeLimit();
+}
+
+bool extCount_IsAvailable(uint32_t bearer) {
+    return bearer >= BEARER_PLACES || self.available[bearer];
 }
 
 void extCount_OnBearerAvailability(uint32_t bearer, bool available) {

@@ -23,3 +23,4 @@ void extCount_On();
 void extCount_Off();
 void extCount_OnCallState(ExtCallState state, uint32_t bearer);
 void extCount_OnBearerAvailability(uint32_t bearer, bool available);
+bool extCount_IsAvailable(uint32_t bearer);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "api/bearer/bearerState.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/osClock.h"
 #include "trunking/bearers/bearerSel.h"
@@ -64,6 +65,8 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
             entry->record = record;
         }
     }
+    if (!sessions.empty() && !extCount_IsAvailable(bearer))
+        bearerStatus_PostNetworkObservation(bearer, true);  // it may be back
     extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
 }
 
@@ -98,6 +101,7 @@ uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
     const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
                         record.event == EXT_EVENT_CONNECTED;
     if (record.originatedHere || !isOpen || entry.state == ENTRY_TAKEN_UP) return RANK_NONE;
+    if (!extCount_IsAvailable(entry.bearer)) return RANK_NONE;  // it would be left again
     if (current && current->sessionId == record.sessionId && entry.bearer == extCall_Bearer()) {
         extSession_SetTakenUp(entry.bearer, record);
     } else if (entry.lastAnswer == MEMBERSHIP_DECLINE || entry.lastAnswer == MEMBERSHIP_BUSY ||
@@ -152,6 +156,10 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
     }
     api_VoiceBearerPostSetMembership(bearer, record.sessionId, record.code, membership,
                                      extSession_OnAnswered);
+}
+
+void extSession_Reopen(uint32_t bearer, uint32_t sessionId) {
+    if (ExtSessionEntry* entry = extSession_Find(bearer, sessionId)) entry->state = ENTRY_NEW;
 }
 
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record) {
