@@ -4,12 +4,16 @@
 #include <cstring>
 #include <utility>
 
+#include "platform/osClock.h"
 #include "ui/engine/uiRequests.h"
 
 namespace {
 
+constexpr uint64_t DIALLING_MS = 2000;  // the keys of a number come faster
+
 constinit struct {
     char previous;  // of a sequence with * and #
+    uint64_t previousMs;
 } self{};
 
 }  // namespace
@@ -93,8 +97,12 @@ void digit_SetParty(const DialServiceAnswer& answer) {
 }
 
 bool digit_Collect(DigitSequence* result, char character, bool takesHash) {
-    const bool afterStar = std::exchange(self.previous, character) == '*';
-    if (character != '#' || (!afterStar && !takesHash)) return character == '*';
+    const char previous = std::exchange(self.previous, character);
+    const uint64_t ms = osClock_Milliseconds(), apartMs = ms - std::exchange(self.previousMs, ms);
+    const bool afterStar = previous == '*';
+    // The end of a number that a call has taken off the display answers nothing.
+    const bool afterDigit = previous >= '0' && previous <= '9' && apartMs < DIALLING_MS;
+    if (character != '#' || afterDigit || (!afterStar && !takesHash)) return character == '*';
     *result = afterStar ? DIGITS_STAR_HASH : DIGITS_HASH;
     self.previous = '\0';
     return true;

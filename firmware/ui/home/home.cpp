@@ -451,8 +451,9 @@ void home_RunStep(void (*step)()) {
 
 void home_CollectDigit(UiKey key) {
     DigitSequence sequence = DIGITS_NONE;
-    uiEvt_AnswerKey(digit_Collect(&sequence, key_ToDigit(key), true) &&
-                    digit_Submit(uiState_GetUiMode(), sequence));
+    const bool isUsed = digit_Collect(&sequence, key_ToDigit(key), true);
+    const bool isMeant = sequence != DIGITS_HASH || screen_Shows(UI_KEY_RIGHT);
+    uiEvt_AnswerKey(isUsed && isMeant && digit_Submit(uiState_GetUiMode(), sequence));
 }
 
 bool home_HandleEvent(const PwEvent& event) {

@@ -217,6 +217,28 @@ TEST(Home, AKeyThatWasMeantForTheMenuLeavesTheCallAloneThatTakesItsPlace) {
     }
 }
 
+TEST(Home, TheEndOfANumberDoesNotAnswerTheCallThatHasInterruptedIt) {
+    user_WithRadio([] {
+        enterTrunked();
+        service(NETWORK_IN_SERVICE);
+        groupIs("Depot", "Drivers");
+        int asked = 0;
+        sim_OverhearPers([&](const TaskMessageBody& body) { asked += body.id == CallControl::ID; });
+        for (const char* rest : {"#", "0 3 #"}) {
+            user_Presses("right");
+            osMsg_Send(TASK_ID_UIMMI_ENGINE, callBy2002(CALL_STYLE_SHOWS_PARTY));
+            job(JOB_PRESENTED);
+            user_Presses(rest);
+            EXPECT_EQ(std::exchange(asked, 0), 0) << rest;
+            user_Waits(500);
+            user_Presses("#");
+            EXPECT_EQ(std::exchange(asked, 0), 1) << rest;
+            job(JOB_CLEARED, TRUNK_JOB_OVER);
+            user_Waits(30'000);
+        }
+    });
+}
+
 TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
     user_WithRadio([] {
         static int asked;
