@@ -498,6 +498,26 @@ TEST(MptCalls, AThirdCallGetsTheFirstFreeChannel) {
                         callsDispatcher(1.2, 4, "d40100c70002 c40100c70000", "420.475")});
 }
 
+TEST(MptCalls, OfTwoWhoWaitForAChannelToTheSameUnitOneIsConnectedAndTheOtherTold) {
+    const SimSite site("mpt");
+    const auto calls = [](double seconds, const char* told) {
+        return [=](TrunkedRadio& radio) {
+            toldUntil(radio, seconds);
+            radio.dial("40");
+            EXPECT_EQ(toldUntil(radio, 25), told);
+        };
+    };
+    sim_MptFleet(site, {[&](TrunkedRadio& called) {
+                            site.type("call 5905");  // until 20 s have passed
+                            site.type("call 5906");
+                            EXPECT_EQ(toldUntil(called, 22), "a40100c90008");
+                            called.send("B202");
+                            EXPECT_EQ(toldUntil(called, 25), "c50100c90000");
+                        },
+                        calls(1, "d40100c80002 d40100c80001 c40100c80000"),
+                        calls(2, "d40100c80002 e40100c8000c")});
+}
+
 TEST(MptCalls, TimersEndACallThatNobodyEnds) {
     static constexpr struct {
         const char *dialled, *atSite, *atPanel;

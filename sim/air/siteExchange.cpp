@@ -180,6 +180,24 @@ void offer(const SiteCallRef& call) {
     self.signalling->offer(call);
 }
 
+// The call that its party is being asked for, or that rings there.
+SiteCallRef callBefore(const SiteCall& call) {
+    if (call.called.kind != SITE_UNIT) return nullptr;
+    return findCall([&](const SiteCall& other) {
+        const bool isAsked = other.state == SITE_CALL_OFFERED || other.state == SITE_CALL_RINGING;
+        return isAsked && needsChannel(other) && isFor(other, call.called.address);
+    });
+}
+
+// One who needs help can't wait for the user's answer to another; everybody else hears "engaged".
+bool isFirstFor(const SiteCallRef& call) {
+    const SiteCallRef other = callBefore(*call);
+    if (!other) return true;
+    const bool goesFirst = call->isEmergency && !other->isEmergency;
+    siteExchange_End(goesFirst ? other : call, SITE_ENGAGED);
+    return goesFirst;
+}
+
 // False: it has to wait for a channel.
 bool setUp(const SiteCallRef& call) {
     if (joinsRunningCall(call)) return true;
@@ -187,7 +205,7 @@ bool setUp(const SiteCallRef& call) {
     const bool isReady = call->acceptedMs && site_Ms() - *call->acceptedMs < READY_MS;
     if (call->called.kind == SITE_GROUP || isForSite(call->called) || isReady) {
         connect(call);
-    } else {
+    } else if (isFirstFor(call)) {
         offer(call);
     }
     return true;
@@ -251,15 +269,6 @@ bool divert(SiteCall& call) {
     return false;
 }
 
-// The call that its party is being asked for, or that rings there.
-SiteCallRef callBefore(const SiteCall& call) {
-    if (call.called.kind != SITE_UNIT) return nullptr;
-    return findCall([&](const SiteCall& other) {
-        const bool isAsked = other.state == SITE_CALL_OFFERED || other.state == SITE_CALL_RINGING;
-        return isAsked && needsChannel(other) && isFor(other, call.called.address);
-    });
-}
-
 // Packets of the gateway can wait for a person, and other calls for one who needs help.
 void preempt(const SiteCall& call) {
     const bool isCall = call.service == SITE_SPEECH_CALL;
@@ -295,11 +304,7 @@ void route(const SiteCallRef& call) {
     } else if (!needsChannel(*call)) {
         preempt(*call);
         offer(call);
-    } else if (const SiteCallRef other = callBefore(*call);
-               other && (other->isEmergency || !call->isEmergency)) {
-        siteExchange_End(call, SITE_ENGAGED);
-    } else {
-        if (other) siteExchange_End(other, SITE_ENGAGED);  // who needs help can't wait for that
+    } else if (isFirstFor(call)) {
         preempt(*call);
         queue(call);
     }
