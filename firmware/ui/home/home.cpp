@@ -120,8 +120,8 @@ void onUpdateReady() {
 
 void onScreenTimeout() {
     uiState_ClearPending();
+    if (screen_GetTopScreenId() != SCREEN_HOME) return screen_ScheduleRefresh();
     uiState_EndPending();
-    if (screen_GetTopScreenId() != SCREEN_HOME) screen_ScheduleRefresh();
 }
 
 void onTurn() {
@@ -331,6 +331,7 @@ void onFocus() {
     }
     statusBanner_Show();
     widget_ShowSoftKeyBar();
+    widget_StartTimeout();  // what came meanwhile has its minute now
     uiState_ReloadParty(home_Record().params.home.entryScreen);
     if (statusBanner_TimerPending()) statusBanner_RestartTimer();
     home_Update();  // what has come since may not have got here

@@ -187,6 +187,18 @@ TEST(Home, ACallComesOverAMenuAndRingsUntilItIsOver) {
     });
 }
 
+TEST(Home, WhatComesWhileTheUserIsElsewhereIsShownForAMinuteOnceHeIsBack) {
+    constexpr uint32_t MINUTE = 61'000;
+    user_WithRadio([] {
+        for (const char* elsewhere : {"right down", "2 3"}) {
+            user_Presses(elsewhere);
+            user_IsTold(newText("Meet at the gate"));
+            EXPECT_EQ(user_Waits(MINUTE), "Unit 2002 / Meet at the gate / Clear  Call log");
+            EXPECT_EQ(user_Waits(MINUTE), USER_HOME);
+        }
+    });
+}
+
 TEST(Home, AKeyThatWasMeantForTheMenuLeavesTheCallAloneThatTakesItsPlace) {
     for (const bool trunked : {false, true}) {
         user_WithRadio([=] {
