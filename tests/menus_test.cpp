@@ -143,6 +143,26 @@ TEST(Menus, AContactIsWrittenToAndAnswers) {
            }}});
 }
 
+TEST(Menus, ATextThatFailsSaysSoAlsoWhenAnotherChannelOrSpeechHasTakenItsPlace) {
+    for (const char* leaves : {"selector 2", "key talk down"}) {
+        SCOPED_TRACE(leaves);
+        play("unsent", "left down right",
+             {{{}, [] { simPanel_Press("down"); }},
+              {[leaves] {
+                   user_Chooses("Contacts");
+                   user_Presses("right");
+                   user_Chooses("Write text");
+                   user_Presses("2 right right");
+                   sees("Sending / Base", 0);
+                   panel_Do(leaves);
+                   user_Waits(500);
+                   panel_Do("key talk up");
+                   sees("Could not send / Base");
+               },
+               {}}});
+    }
+}
+
 TEST(Menus, AtASiteAContactIsWrittenToAndTheTalkKeyCallsFromAMenu) {
     for (const auto& [name, system] : {std::pair{"mpt", SIM_MPT}, {"dmr", SIM_DMR}}) {
         SCOPED_TRACE(name);

@@ -40,6 +40,7 @@ constinit struct {
     uint16_t contactEntry;
     ListType contactList;
     SendJob job;
+    bool isOnItsWay;  // the job's text, and the user hasn't been told of its end
 } self{};
 
 bool isTrunked() { return uiState_UnitKind() != UNIT_CONVENTIONAL; }
@@ -60,6 +61,7 @@ void uiMsg_OpenSend() {
 // --- On its way
 
 void sendJob() {
+    self.isOnItsWay = true;
     switch (self.job.kind) {
         case JOB_TEXT:
             return pers_Post(self.job.text);
@@ -161,6 +163,7 @@ void showProgress(PwWindow* popup) {
 
 void onTextResult(PwWindow* popup, const TextResult& result) {
     if (result.outcome == 0) sysErr_Record(675);
+    self.isOnItsWay = result.outcome == TEXT_ACCEPTED;
     if (result.outcome == TEXT_REFUSED) return tellFailure(result.reason);
     if (result.outcome == TEXT_ACCEPTED) {
         NameRecord receiver;
@@ -508,6 +511,12 @@ size_t listScreen_CurrentText(char* buffer, size_t size) {
     baseLib_StrlcpyUtf8(buffer, self.saved, size);
     if (strlen(buffer) < strlen(self.saved)) sysErr_Record(648, size, strlen(self.saved));
     return strlen(buffer);
+}
+
+void msgEntry_OnLateResult(const TextResult& result) {
+    const bool isOver = self.isOnItsWay && result.outcome != TEXT_ACCEPTED &&
+                        result.noticeKind == TEXT_WAS_TO_BE_SENT && uiState_MatchesNotice(result);
+    if (isOver && uiState_Emergency() == UI_EMERGENCY_NONE) onTextResult(nullptr, result);
 }
 
 bool msgEntry_ListSetup() { return uiMsg_StoredExists(); }

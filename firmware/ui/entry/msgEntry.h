@@ -23,6 +23,9 @@ void msgEntry_ComposeFromPosition();
 void msgEntry_ComposeToContact(uint16_t entry, ListType list, const char* name);
 void msgEntry_OpenOptionsMenu(uint32_t tag, bool offersStoredTexts);
 
+// Of a text whose progress has left the display for a call or another channel.
+void msgEntry_OnLateResult(const TextResult& result);
+
 // The text that is to be sent.
 void msgEntry_SaveText(const char* text, size_t length);
 size_t listScreen_CurrentText(char* buffer, size_t size);  // its length

@@ -8,6 +8,7 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/digitEntry.h"
+#include "ui/entry/msgEntry.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/home/home.h"
 #include "ui/home/homeAlt.h"
@@ -283,6 +284,7 @@ constexpr MsgRow messages[] = {
     on<TalkerName::ID, homeAlt_OnTalker>,
     on<ListItemDetail::ID, homeAlt_OnMessage1C29>,
     on<DialAnswer::ID, onDialAnswer>,
+    on<TextResult::ID, msgEntry_OnLateResult>,
     on<ToneSendNotice::ID, homeAlt_OnMessage1C4C>,
     on<TransmitNotice::ID, onTransmit>,
     on<ChannelName::ID, mmi_ComposeHomeScreen>,
