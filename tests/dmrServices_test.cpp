@@ -488,6 +488,21 @@ TEST(DmrServices, WhatIsSentArrivesAlthoughAnotherChannelIsChosenBehindIt) {
     }
 }
 
+TEST(DmrServices, WhoBeginsToTalkAsTheRadioLeavesHisChannelIsNotShownOnTheNext) {
+    const auto leaves = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, "Hello");
+        sim_RunFor(50);
+        port.send("g010001");  // has to wait for the text's answer
+        sim_RunUntil(6000);
+        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { sim_RunUntil(6000); }),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3450, 5000); })});
+}
+
 TEST(DmrServices, WhoeverChoosesAChannelWhileHisTextWaitsSpeaksThere) {
     for (const uint32_t laterMs : {0, 100, 800}) {
         SCOPED_TRACE(laterMs);

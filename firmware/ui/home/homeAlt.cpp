@@ -305,8 +305,7 @@ void homeAlt_OnSignal() {
     if (begins && self.blinking) uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
     const bool isUrgent = uiState_HoldIs5() && uiState_CallIsGroupKind();
     if (begins && isUrgent && uiState_Call().callClass != CALL_BY_DMR) uiEvt_StopCurrent();
-    const bool ends = wasBusy && !isBusy;
-    if (!ends || !uiMode_Is0() || !std::exchange(self.goesWithSpeech, false)) return;
+    if (isBusy || !uiMode_Is0() || !std::exchange(self.goesWithSpeech, false)) return;
     self.rowsActive &= self.textShown;
     mmi_ComposeHomeScreen();
 }
