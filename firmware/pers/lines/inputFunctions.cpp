@@ -447,7 +447,7 @@ void inFn_KeepEmergency(const TaskMessageBody& message) {
                       (sysman_IsNormalOperation() || !powerDown_IsUnderway());
     if (runs) {
         const EmergencyRequestCode wanted = sysman_EmergencyWanted();
-        if (wanted == EMERGENCY_CANCEL && kept() != EMERGENCY_CANCEL) ioFn_NoteCallsAnswered();
+        if (wanted != kept()) ioFn_SetCallsAnswered(wanted == EMERGENCY_CANCEL);
         return keep(wanted);
     }
     if (message.id == EmergencyRequest::ID)

@@ -248,8 +248,8 @@ InputLine ioFn_FindCallForHelp() {
     return held > answered ? last : InputLine{};
 }
 
-void ioFn_NoteCallsAnswered() {
-    answeredButtons() = UINT8_MAX;
+void ioFn_SetCallsAnswered(bool areAnswered) {
+    answeredButtons() = areAnswered ? UINT8_MAX : 0;
     (void)ioFn_FindCallForHelp();  // leaves as many as are down
 }
 

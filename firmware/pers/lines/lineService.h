@@ -25,7 +25,7 @@ enum EmergencyLineKind : uint16_t { LINE_STARTS, LINE_STARTS_SILENT, LINE_CANCEL
 // An emergency button that is down for help. One that latches calls once, whatever restarts or
 // wakes the radio afterwards.
 InputLine ioFn_FindCallForHelp();
-void ioFn_NoteCallsAnswered();  // those of all buttons that are down now
+void ioFn_SetCallsAnswered(bool areAnswered);  // those of all buttons that are down now
 
 // How often each line has changed. The hook runs with every change.
 void ioFn_NoteChange(uint32_t id);
