@@ -138,10 +138,13 @@ TEST(Mode, OfARadioThatIsOffIsNormalOnceAnEmergencyButtonIsPressed) {
         sim_RunFor(5000);
         ASSERT_TRUE(sysman_IsInEmergency());
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
-        sim_RunFor(400'000);
-        sim_Note(1);  // the button, which is still down, would have woken it again
-        panel_Do("line 33 0");
-        pressEmergencyButtonAfter(400'000);
+        // It goes off meanwhile, and the button, which is still down, doesn't wake it again.
+        static SimEvent release{.run = [](SimEvent*) {
+            sim_Note(1);
+            panel_Do("line 33 0");
+        }};
+        simClock_At(&release, simClock_Now() + osClock_MsToRaw(400'000));
+        pressEmergencyButtonAfter(420'000);
     });
     EXPECT_EQ(endWithoutIgnition, SIM_RESTARTED);
     EXPECT_EQ(sim_Noted(), 1u);
