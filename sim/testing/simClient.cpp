@@ -123,6 +123,8 @@ SimClient::SimClient(uint16_t port) : peer{0x0A000001, port} {
 SimClient::~SimClient() { std::erase(self.clients, this); }
 
 void SimClient::send(const Datagram& datagram) {
+    // A radio that has waited for its ignition has started its own engine since.
+    if (api_IsEnabled()) api_StartEngine(sendToClient);
     osMsg_Call<::receive>(TASK_ID_PERS, peer, new Datagram(datagram));
 }
 
