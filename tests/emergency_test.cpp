@@ -38,6 +38,7 @@
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
@@ -762,7 +763,9 @@ TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
     } rows[] = {{"g010005", false, 9000},  // the call takes two seconds
                 {"g010005", false, 7000},
                 {"g040001", false, 9000},
-                {"g020001", true, 9000}};
+                {"g020001", true, 9000},
+                {"g020002", true, 9000}};
+    const SimSite repeater("repeater");
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.endMs);
         const auto victim = [&] {

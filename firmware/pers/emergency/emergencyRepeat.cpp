@@ -24,7 +24,7 @@
 namespace {
 
 // Behind each transmission the radio needs a moment to notice that others talk.
-constexpr uint32_t LOOK_MS = 400;
+constexpr uint32_t LOOK_MS = 600;
 constexpr uint32_t SPREAD_MS = 300;  // between two who have waited for the same end
 constexpr uint32_t MOST_UNCOUNTED = 10;
 
@@ -112,7 +112,7 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    self.isCovered = dataMode_WasJustOn();
+    self.isCovered = !dbGet_IsDmrChannel(record.channel) && dataMode_WasJustOn();
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -147,13 +147,13 @@ void emergRepeat_End(bool answered) {
 
 void emergRepeat_OnTimerMessage() {
     if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
-    self.isCovered |= dataMode_IsOn();
+    self.isCovered |= emergencyTurn_DoOthersTalk();
     if (!self.isCovered && self.waitMs != 0) {
         return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
     if (emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) return;
-    if (self.isCovered && !dataMode_IsOn() && self.uncounted < MOST_UNCOUNTED) {
+    if (self.isCovered && !emergencyTurn_DoOthersTalk() && self.uncounted < MOST_UNCOUNTED) {
         self.uncounted++;
         self.calls--;
     }

@@ -9,6 +9,9 @@ struct SoftTimer;
 // would else always transmit together.
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 
-// At the end of the pause. True: somebody else transmits, and the timer runs once more. Nobody can
+// A DMR repeater's carrier alone is nobody.
+bool emergencyTurn_DoOthersTalk();
+
+// At the end of the pause. True: somebody else talks, and the timer runs once more. Nobody can
 // keep a call for help off the air for longer than `mostMs`.
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
