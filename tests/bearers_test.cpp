@@ -451,10 +451,15 @@ TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
         scene.takeBearer();
         bearer.type("call 101");
         EXPECT_TRUE(bearer.await("answered"));
+        app.put(INTENT);
+        EXPECT_TRUE(bearer.await("talk"));
         bearer.withdraw();
+        bearer.start();  // so it doesn't know any more who is in the call, and who talks
         sim_RunFor(700);
         bearer.join();
-        EXPECT_TRUE(bearer.await("answered")) << "it may not know any more who is in the call";
+        EXPECT_TRUE(bearer.await("answered"));
+        EXPECT_TRUE(bearer.await("talk"));
+        app.del(INTENT);
         sim_RunFor(5000);
         EXPECT_NE(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
         bearer.type("hangup");

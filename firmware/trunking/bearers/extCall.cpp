@@ -597,7 +597,7 @@ void extCall_PostEnd(ExtEndReason reason) {
 }
 
 // The radio's own call is over then, and an emergency calls again. In somebody else's it stays if
-// the bearer still knows of that, though maybe not of who takes part.
+// the bearer still knows of that, though maybe not of who takes part and talks.
 void extCall_OnBearerBack(uint32_t bearer) {
     if (bearer != self.bearer || !extCall_GetCurrent()) return;
     if (self.current.originatedHere) return extCall_PostEnd(EXT_END_NO_SERVICE);
@@ -605,6 +605,7 @@ void extCall_OnBearerBack(uint32_t bearer) {
     api_VoiceBearerPostSetMembership(
         bearer, self.current.sessionId, self.current.code,
         self.state == EXT_CALL_OFFERED ? MEMBERSHIP_RINGING : MEMBERSHIP_ACCEPT);
+    if (isTalking(self.state)) api_VoiceBearerPostTalk(bearer, self.current.sessionId, false);
 }
 
 void extCall_AdoptOffered(const CallControlRecord& record, uint32_t bearer) {
