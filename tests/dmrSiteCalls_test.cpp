@@ -114,6 +114,18 @@ void playIndividualCall(const SimSite& site) {
 
 }  // namespace
 
+// A talker can't hear the site in his own timeslot.
+TEST(DmrSiteCalls, WhoTalksForLongStaysInHisCall) {
+    const SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        panel_Do("talk on");
+        radio.listen(20'000);
+        EXPECT_EQ(simDmr_WhereAt(0), "5/2 in a call, talks");
+    };
+    sim_TrunkedFleet(SIM_DMR, {talker});
+}
+
 TEST(DmrSiteCalls, AGroupTalks) {
     SimSite site("dmr");
     playGroupCall(site);
