@@ -438,9 +438,7 @@ void interfere(FleetUser& user) {
          between(user, 20, 3000), "carrier off");
 }
 
-bool mayRestart(const FleetUser& user) {
-    return fleetUser_NowMs() + UPDATE_MS < user.playsUntilMs;
-}
+bool mayRestart(const FleetUser& user) { return fleetUser_NowMs() + UPDATE_MS < user.playsUntilMs; }
 
 void getUpdate(FleetUser& user) {
     if (!user.server) user.server = simUpdates_Connect({.losesOneIn = 20});
