@@ -108,7 +108,7 @@ void svcFlag_Toggle2() { svcFlag_Set2(!svcFlag_IsAnySet(), true); }
 
 void svcFlag_Set2(bool on, bool quietly) {
     if (on) return svcFlag_Set(quietly, SERVICE_FLAG_SPEECH);
-    svcFlag_Clear(quietly, SERVICE_FLAG_SPEECH);
+    svcFlag_Clear(quietly, self.flags | SERVICE_FLAG_SPEECH);  // others may have barred data, too
 }
 
 void svcFlag_SetIndications(const InboxState& state) {

@@ -289,6 +289,9 @@ TEST(DialPlan, CodesOnMpt1327) {
                 EXPECT_EQ(std::pair(svcFlag_Is2Set(), svcFlag_Is1Set()), std::pair(speech, data))
                     << code;
             }
+            dial("*49#");
+            svcFlag_Toggle2();  // as a key does
+            EXPECT_FALSE(svcFlag_IsAnySet());
         });
 }
 
