@@ -14,6 +14,7 @@
 #include "trunking/calls/lastCall.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/statusRequests.h"
+#include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedKeys.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/dialling/trunkDirectory.h"
@@ -163,6 +164,7 @@ void callMgr_OnStartRecord(const CallMgrStartRecord& record) {
     expectState(CALL_MGR_STARTING, ERROR_UNASKED_START);
     self.state = CALL_MGR_RUNNING;
     self.record = record;
+    svcFlag_Repeat();
     alarmRpt_Start();
     gas_OnBindingStart();
     autoStatus_Setup();

@@ -104,6 +104,11 @@ void svcFlag_Clear(bool quiet, uint8_t bits) {
         svcMode_Enter1(true);
 }
 
+void svcFlag_Repeat() {
+    callMgr_OpServiceFlag(false, SERVICE_FLAG_BOTH);
+    if (self.flags != 0) callMgr_OpServiceFlag(true, self.flags);
+}
+
 void svcFlag_Toggle2() { svcFlag_Set2(!svcFlag_IsAnySet(), true); }
 
 void svcFlag_Set2(bool on, bool quietly) {

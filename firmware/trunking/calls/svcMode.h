@@ -31,6 +31,7 @@ bool svcMode_IsMode2System();  // which has no inbox
 
 void svcFlag_Set(bool quiet, uint8_t bits);
 void svcFlag_Clear(bool quiet, uint8_t bits);
+void svcFlag_Repeat();   // to a new signalling, since they may have changed while there was none
 void svcFlag_Toggle2();  // these two: speech
 void svcFlag_Set2(bool on, bool quietly);
 void svcFlag_SetIndications(const InboxState& state);
