@@ -22,7 +22,9 @@
 #include "trunking/bearers/extCall.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/signallingBinding.h"
+#include "trunking/calls/svcMode.h"
 #include "trunking/system/huntCallEvents.h"
+#include "trunking/system/huntFlags.h"
 
 namespace {
 
@@ -827,27 +829,31 @@ TEST(Bearers, TheRadioGoesFromItsSiteToOneAndBack) {
     } rows[] = {{SIM_DMR, "dmr", "*1*101", "call 2001"}, {SIM_MPT, "mpt", "*1*90", "call 200"}};
     for (const auto& row : rows) {
         const SimSite site(row.site);
-        sim_TrunkedFleet(row.system, {[&](TrunkedRadio& radio) {
-                             const auto callsAtSite = [&] {
-                                 ASSERT_TRUE(radio.awaitService());
-                                 radio.dial(row.number);
-                                 radio.listen(3000);
-                                 EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive())
-                                     << row.site << radio.trace;
-                             };
-                             callsAtSite();
-                             SimBearer bearer;
-                             bearer.join();
-                             EXPECT_EQ(bearer.choose(), "2.04");  // which ends the call
-                             site.type(row.callsIt);              // in vain
-                             EXPECT_TRUE(radio.awaitSite(site, ": not in contact"));
-                             EXPECT_FALSE(callMgr_HasCall());
-                             radio.dial(row.number);
-                             EXPECT_NE(bearer.printed().find("taken, call to"), std::string::npos);
-                             bearer.type("hangup");
-                             bearer.withdraw();
-                             radio.listen(5000);
-                             callsAtSite();
-                         }});
+        sim_TrunkedFleet(
+            row.system, {[&](TrunkedRadio& radio) {
+                const auto callsAtSite = [&] {
+                    ASSERT_TRUE(radio.awaitService());
+                    radio.dial(row.number);
+                    radio.listen(3000);
+                    EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive())
+                        << row.site << radio.trace;
+                };
+                callsAtSite();
+                SimBearer bearer;
+                bearer.join();
+                EXPECT_EQ(bearer.choose(), "2.04");  // which ends the call
+                site.type(row.callsIt);              // in vain
+                EXPECT_TRUE(radio.awaitSite(site, ": not in contact"));
+                EXPECT_FALSE(callMgr_HasCall());
+                radio.dial(row.number);
+                EXPECT_NE(bearer.printed().find("taken, call to"), std::string::npos);
+                bearer.type("hangup");
+                osMsg_PostCall(TASK_ID_PERS, [] { svcFlag_Set(true, SERVICE_FLAG_BOTH); });
+                bearer.withdraw();
+                osMsg_PostCall(TASK_ID_PERS, [] { svcFlag_Clear(true, SERVICE_FLAG_BOTH); });
+                radio.listen(5000);
+                EXPECT_FALSE(hunt_GetStatusBit0());
+                callsAtSite();
+            }});
     }
 }
