@@ -13,6 +13,7 @@
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
@@ -27,6 +28,7 @@
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
@@ -417,7 +419,7 @@ TEST(TrunkedEmergencies, AreOverInAGroupOfAnotherPrefixToo) {
         ASSERT_TRUE(radio.awaitService());
         app.put(INTENT);
         radio.listen(5000);
-        EXPECT_TRUE(callMgr_HasCall());
+        EXPECT_TRUE(emerg_IsTransmitting()) << simPanel_Text();
         app.del(INTENT);
         radio.listen(1000);
         site.type("send 81FF E812 8320");
@@ -429,6 +431,8 @@ TEST(TrunkedEmergencies, AreOverInAGroupOfAnotherPrefixToo) {
     };
     sim_TrunkedFleet(SIM_MPT, {part}, [](Personality& pages) {
         pages.set(numbering_emergencyPrefix, SIM_MPT, 0, 2);
+        pages.set(permissions_secondGrantWait, SIM_MPT, 0, 1);
+        pages.set(trunkAddress_prefix, 7, 0, 2);  // the caller belongs to the group
     });
 }
 

@@ -54,15 +54,15 @@ bool wants(const MptGrant& grant) {
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
     if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
     if (mpt_DataTimerRunning() && onlyAsGroup) return false;
-    if (mpt_IsOutgoingEmergencyPending()) return isOwnCall() && !disabled;
-    if (mpt_IsIncomingEmergency()) return (grant.gtcMatch & AS_UNIT) && !disabled;
-    if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) {
-        return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
-    }
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
         const bool isFirstHalf = isForMany && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
-        return isOwnRequest() && !isFirstHalf && !disabled;
+        const bool isWanted = mpt_IsOutgoingEmergencyPending() ? isOwnCall() : isOwnRequest();
+        return isWanted && !isFirstHalf && !disabled;
+    }
+    if (mpt_IsIncomingEmergency()) return (grant.gtcMatch & AS_UNIT) && !disabled;
+    if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) {
+        return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
     }
     return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }
