@@ -436,6 +436,32 @@ TEST(TrunkedEmergencies, AreOverInAGroupOfAnotherPrefixToo) {
     });
 }
 
+// The site may have missed the end of the first one.
+TEST(TrunkedEmergencies, LeaveTheirUserFreeForAColleaguesNextOne) {
+    const SimSite site("dmr");
+    const auto first = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(14'000);
+        app.put(INTENT);
+        sim_RunUntil(14'200);
+        app.del(INTENT);
+        sim_RunUntil(40'700);
+        EXPECT_TRUE(callMgr_HasCall()) << simPanel_Text();
+        sim_RunUntil(43'000);
+    };
+    const auto next = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(40'000);
+        app.put(INTENT);
+        sim_RunUntil(42'000);
+        app.del(INTENT);
+        sim_RunUntil(43'000);
+    };
+    sim_TrunkedFleet(SIM_DMR, {first, next});
+}
+
 // His disconnect is lost where the other one begins to talk at the same moment.
 TEST(TrunkedEmergencies, AreOverIfTheyEndBetweenTwoTurns) {
     const auto change = [](Personality& pages) {  // the second one waits for his turn

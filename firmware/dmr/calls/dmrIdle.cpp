@@ -330,8 +330,8 @@ constexpr struct {
 
 bool isOwnHelpOver(const DmrGrant& grant) {
     if (!grant.emergency || grant.target != self.helpedGroup || self.helpedGroup == 0) return false;
-    const bool mayMeanOldCall = std::exchange(self.siteMissedEnd, false) || self.withdraws;
-    return mayMeanOldCall || grant.source == dmrCall_OwnUnit();
+    const bool meansOldCall = std::exchange(self.siteMissedEnd, false) && grant.lateEntry;
+    return meansOldCall || self.withdraws || grant.source == dmrCall_OwnUnit();
 }
 
 void withdrawHelp() {
