@@ -657,8 +657,7 @@ void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
 void emerg_OnKeyEnd() {
     if (self.machine.state != EMERG_USER_KEY_A) return;
     const uint64_t talkedMs = osClock_Milliseconds() - self.turns.begunMs;
-    self.turns.isDue |= self.machine.formerState == EMERG_TRANSMIT &&
-                        talkedMs < tcfg_Read(trunkEmergency_talkSeconds) * 500u;
+    self.turns.isDue |= talkedMs < tcfg_Read(trunkEmergency_talkSeconds) * 500u;
     emerg_Dispatch(EMERG_EV_LISTEN);
     if (self.turns.isDue) startCycleTimer(KEY_AGAIN_MS);
 }

@@ -73,9 +73,11 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
         simPanel_Hold("talk", 12'000);
         EXPECT_TRUE(askedWithin(100).ends_with("up ")) << "the user has talked past the turn's end";
         EXPECT_EQ(askedWithin(12'100), "down ");
-        simPanel_Hold("talk", 200);
-        EXPECT_TRUE(askedWithin(2000).ends_with("up down "))
-            << "a touch of PTT leaves him his turn";
+        for (int touch = 0; touch < 2; touch++) {
+            simPanel_Hold("talk", 200);
+            sim_RunFor(500);
+        }
+        EXPECT_TRUE(askedWithin(1500).ends_with("up down ")) << "touches of PTT leave him his turn";
         sim_NewErrors();
         EXPECT_TRUE(request(EMERGENCY_TOGGLE).starts_with("clear "));
         EXPECT_EQ(request(EMERGENCY_CANCEL), "") << "it is ending already";
