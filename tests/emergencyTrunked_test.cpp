@@ -154,7 +154,6 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
     sim_TrunkedFleet(SIM_DMR, {part});
 }
 
-// A site ends the call of a radio that stays silent.
 // On an analog channel only silence tells that the site is out of reach.
 TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
     const SimSite lost("mpt"), next("mpt", 2);
@@ -174,6 +173,7 @@ TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
     sim_TrunkedFleet(SIM_MPT, {needsHelp});
 }
 
+// A site ends the call of a radio that stays silent.
 TEST(TrunkedEmergencies, OpenTheMicrophoneAsSoonAsTheSiteIsBack) {
     SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {
@@ -517,7 +517,6 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
     }
 }
 
-// MPT1327 sites don't tell a group what kind of call it is in.
 TEST(TrunkedEmergencies, AreShownAlsoAsAColleagueBeginsAnOrdinaryCall) {
     for (const uint32_t laterMs : {0, 90, 200}) {
         SCOPED_TRACE(laterMs);
@@ -538,6 +537,7 @@ TEST(TrunkedEmergencies, AreShownAlsoAsAColleagueBeginsAnOrdinaryCall) {
     }
 }
 
+// MPT1327 sites don't tell a group what kind of call it is in.
 TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
     const SimSite site("dmr");
     const auto colleague = [](const char* deed, bool hasBeenAway) {
