@@ -658,13 +658,16 @@ TEST(Emergency, IsCalledByAKeyThatIsDownWhenTheSupplyComesBack) {
 // Until somebody has switched the radio off, or has cancelled it, also at a button that latches.
 TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
     constexpr uint32_t CALLS_MS = 5000, CANCELS_MS = 10'000, LOSES_POWER_MS = 15'000;
+    constexpr uint32_t IS_BACK_MS = 38'000, SUPPLY_FAILS_LATER_MS = 1500;
     struct Case {
         const char* interruption;
-        bool isCancelled, goesOn;
+        bool isCancelled, goesOn, alsoLosesSupply = false;
     };
     for (const Case& play : std::initializer_list<Case>{{"ignition off 3000", false, true},
                                                         {"ignition off 12000", false, false},
                                                         {"cut", false, true},
+                                                        {"ignition off 3000", false, true, true},
+                                                        {"ignition off 12000", false, false, true},
                                                         {"ignition off 3000", true, false},
                                                         {"ignition off 12000", true, false}}) {
         const auto victim = [=] {
@@ -677,9 +680,13 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
                 EXPECT_TRUE(sysman_IsInEmergency());
                 if (play.isCancelled) simPanel_Hold("emergency", 1500);
                 while (fleetUser_NowMs() < LOSES_POWER_MS) sim_RunFor(100);
+                static SimEvent cut{.run = [](SimEvent*) { panel_Do("cut"); }};
+                if (play.alsoLosesSupply)
+                    simClock_At(&cut, simClock_Now() + osClock_MsToRaw(SUPPLY_FAILS_LATER_MS));
                 panel_Do(play.interruption);
             }
             sim_RunFor(4000);
+            while (play.alsoLosesSupply && fleetUser_NowMs() < IS_BACK_MS) sim_RunFor(100);
             EXPECT_TRUE(isBack) << "it is still on";
             EXPECT_EQ(sysman_IsInEmergency(), play.goesOn)
                 << play.interruption << (play.isCancelled ? ", cancelled" : "");

@@ -164,7 +164,6 @@ void osTask_NoteSwitchedOff() { persistent().switchedOff = 1; }
 void osTask_SetWokenByLine(bool isWoken) { persistent().wokenByLine = isWoken; }
 bool osTask_IsWokenByLine() { return persistent().wokenByLine != 0; }
 void osTask_NoteRestart() { self.hasRestarted = true; }
-void osTask_ForgetRestart() { self.hasRestarted = false; }
 bool osTask_HasRestarted() { return self.hasRestarted; }
 uint8_t osTask_WarmMarker() { return block().warmMarker; }
 void osTask_SetWarmMarker() { block().warmMarker = 1; }

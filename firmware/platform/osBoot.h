@@ -61,7 +61,6 @@ bool osTask_IsWokenByLine();
 // nobody has switched the radio off.
 bool osTask_HasRestarted();
 void osTask_NoteRestart();
-void osTask_ForgetRestart();
 
 bool osTask_RestartFlagA();
 void osTask_TakeRestartFlagB();

@@ -45,17 +45,25 @@ void onTalkInput(uint32_t active) {
     if (active == 0) dsp_Cmd89();
 }
 
+void startAnew() {
+    osTask_SetBootArgument(0);
+    osTask_RestartToBootLoader();
+}
 // An emergency button wakes it as it does a radio that has been switched off.
 void wakeByLine() {
     osTask_SetWokenByLine(true);
-    osTask_SetBootArgument(0);
-    osTask_RestartToBootLoader();
+    startAnew();
+}
+// What was to go on behind a moment without power is over.
+void countAsSwitchedOff() {
+    osTask_NoteSwitchedOff();
+    startAnew();
 }
 
 void waitForPower() {
     uint32_t activePasses = 0;
     for (uint32_t pass = 0; !hal_MayStart(); pass++) {
-        if (pass == STANDBY_LONGEST_DIP_PASSES) osTask_ForgetRestart();
+        if (pass == STANDBY_LONGEST_DIP_PASSES && osTask_HasRestarted()) countAsSwitchedOff();
         hal_PowerHoldOff();
         wdog_ReloadHardwareWatchdog();
         inp_Poll();

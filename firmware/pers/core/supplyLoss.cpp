@@ -1,6 +1,7 @@
 #include "pers/core/supplyLoss.h"
 
 #include "hal/board/rtc.h"
+#include "hal/power/standby.h"
 #include "platform/osBoot.h"
 #include "platform/osMsg.h"
 #include "platform/osTimer.h"
@@ -10,16 +11,18 @@ namespace {
 
 constexpr uint32_t NOTED_EVERY_MS = 60'000;
 constexpr int64_t LONGEST_SECONDS = 75;  // with the minute before it
+constexpr int64_t LONGEST_DIP_SECONDS = STANDBY_PASS_MS * STANDBY_LONGEST_DIP_PASSES / 1000;
 
 constinit struct {
     uint8_t users;
     SoftTimer* minute;
 } self{};
 
-void note() {
-    const Be32 seconds = self.users != 0 ? static_cast<uint32_t>(rtc_Now()) : 0;
+void save(int64_t lastOn) {
+    const Be32 seconds = static_cast<uint32_t>(lastOn);
     persStore_SaveItem(PERS_ITEM_LAST_MINUTE_ON, &seconds, sizeof seconds);
 }
+void note() { save(self.users != 0 ? rtc_Now() : 0); }
 
 }  // namespace
 
@@ -44,7 +47,10 @@ void supplyLoss_Outlast(SupplyLossUser user, bool isWanted) {
     }
 }
 
+// An engine that starts may take the ignition first, and then the supply.
 void supplyLoss_OnSwitchOff() {
-    supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, false);
-    supplyLoss_Outlast(SUPPLY_LOSS_ALARM, false);
+    if (self.users == 0) return;
+    self.users = 0;
+    osTimer_Stop(self.minute);
+    save(rtc_Now() + LONGEST_DIP_SECONDS - LONGEST_SECONDS);
 }
