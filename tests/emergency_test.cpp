@@ -662,10 +662,12 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
     struct Case {
         const char* interruption;
         bool isCancelled, goesOn, alsoLosesSupply = false;
+        bool isParked = false;  // without ignition, as when a button has woken it
     };
     for (const Case& play : std::initializer_list<Case>{{"ignition off 3000", false, true},
                                                         {"ignition off 12000", false, false},
                                                         {"cut", false, true},
+                                                        {"cut", false, true, false, true},
                                                         {"ignition off 3000", false, true, true},
                                                         {"ignition off 12000", false, false, true},
                                                         {"ignition off 3000", true, false},
@@ -683,6 +685,7 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
                 static SimEvent cut{.run = [](SimEvent*) { panel_Do("cut"); }};
                 if (play.alsoLosesSupply)
                     simClock_At(&cut, simClock_Now() + osClock_MsToRaw(SUPPLY_FAILS_LATER_MS));
+                if (play.isParked) panel_Do("ignition off");
                 panel_Do(play.interruption);
             }
             sim_RunFor(4000);
