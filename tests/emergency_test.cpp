@@ -829,6 +829,38 @@ TEST(Emergency, IsNoticedInAPauseOfALivelyConversation) {
     }
 }
 
+TEST(Emergency, IsNotRepeatedBehindEachAnswer) {
+    constexpr uint32_t OVER_MS = 2500, PAUSE_MS = 300, END_MS = 42'000;
+    constexpr struct {
+        const char *channel, *call;
+    } rows[] = {{"g010005", "r0211009"}, {"g040001", "r60110FF07"}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.channel);
+        const auto talksFrom = [&](uint32_t beginMs, const char* command) {
+            return [&, beginMs, command] {
+                SimController port;
+                startOn(port, row.channel);
+                sim_RunUntil(6000);
+                port.send(command);
+                for (uint32_t ms = beginMs; ms < END_MS; ms += 2 * (OVER_MS + PAUSE_MS))
+                    simDmr_Talk(ms, ms + OVER_MS);
+            };
+        };
+        const auto listens = [&] {
+            SimController port;
+            startOn(port, row.channel);
+            sim_RunUntil(END_MS);
+            const std::string heard = port.heard();
+            unsigned calls = 0;
+            for (size_t at = 0; (at = heard.find(row.call, at)) != std::string::npos; at++) calls++;
+            EXPECT_GE(calls, 1) << heard;
+            EXPECT_LE(calls, 3) << heard;
+        };
+        sim_Fleet(
+            {{talksFrom(9000, "f20")}, {talksFrom(9000 + OVER_MS + PAUSE_MS, "g3")}, {listens}});
+    }
+}
+
 // Both have met with the same accident, and each hears what the colleagues hear of the other one.
 TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     const auto victim = [](const char* other) {

@@ -16,6 +16,7 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
@@ -25,18 +26,23 @@ namespace {
 
 // Behind each transmission the radio needs a moment to notice that others talk.
 constexpr uint32_t LOOK_MS = 600;
+constexpr uint32_t TX_END_MS = 400;  // at most, unless the user talks on
 constexpr uint32_t SPREAD_MS = 300;  // between two who have waited for the same end
 constexpr uint32_t MOST_UNCOUNTED = 10;
 
 enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
+
+// Once a call has been heard, others who talk answer it, and later calls are in no haste.
+enum CallFate : uint8_t { FATE_UNKNOWN, FATE_HEARD, FATE_COVERED };
 
 constinit struct {
     EmergRepeatState state;
     uint32_t calls;
     uint32_t uncounted;  // since others have talked over them
     bool wasOnAir;
-    uint32_t waitMs;  // that remain behind the timer
-    bool isCovered;   // others talked, too: perhaps nobody has heard it, and it is soon repeated
+    uint64_t calledMs;  // the end of the latest one
+    uint32_t waitMs;    // that remain behind the timer
+    CallFate fate;      // covered by others, the call is soon repeated
     SoftTimer* timer;
 } self{};
 
@@ -59,6 +65,12 @@ bool wantsAnswer(ChannelEntry channel) {
     return false;
 }
 
+// On analog channels somebody may have answered him already. On DMR an alarm is acknowledged.
+bool hasSpokenSinceCall() {
+    const uint64_t sinceMs = osClock_Milliseconds() - self.calledMs;
+    return sinceMs > LOOK_MS + TX_END_MS && !dbGet_IsDmrChannel(emergency_Record().channel);
+}
+
 // The teardown is told first, since the emergency may start the next one in its own step.
 void emergRepeat_Reset() {
     emergRepeat_Clear();
@@ -70,6 +82,7 @@ void emergRepeat_Reset() {
 void emergRepeat_Wait() {
     self.state = ER_PAUSED;
     self.wasOnAir = true;
+    self.calledMs = osClock_Milliseconds();
     self.waitMs = emergencyTurn_BeginPause(emergency_Setting(emergency_callPauseMs));
     linkSlot_DeferDmr(false);
     emergRepeat_Resume();
@@ -112,7 +125,9 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    self.isCovered = !dbGet_IsDmrChannel(record.channel) && dataMode_WasJustOn();
+    const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
+    const bool isCovered = othersTalk && !dbGet_IsDmrChannel(record.channel);
+    if (self.fate != FATE_HEARD) self.fate = isCovered ? FATE_COVERED : FATE_UNKNOWN;
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -147,13 +162,17 @@ void emergRepeat_End(bool answered) {
 
 void emergRepeat_OnTimerMessage() {
     if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
-    self.isCovered |= emergencyTurn_DoOthersTalk();
-    if (!self.isCovered && self.waitMs != 0) {
+    if (self.fate == FATE_UNKNOWN) {
+        const bool isCovered = emergencyTurn_DoOthersTalk() && !hasSpokenSinceCall();
+        self.fate = isCovered ? FATE_COVERED : FATE_HEARD;
+    }
+    if (self.fate == FATE_HEARD && self.waitMs != 0) {
         return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
     if (emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) return;
-    if (self.isCovered && !emergencyTurn_DoOthersTalk() && self.uncounted < MOST_UNCOUNTED) {
+    const bool isCovered = self.fate == FATE_COVERED;
+    if (isCovered && !emergencyTurn_DoOthersTalk() && self.uncounted < MOST_UNCOUNTED) {
         self.uncounted++;
         self.calls--;
     }
@@ -162,7 +181,7 @@ void emergRepeat_OnTimerMessage() {
 
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
-    if (self.state != ER_WAITING || !self.isCovered) return;
+    if (self.state != ER_WAITING || self.fate != FATE_COVERED) return;
     osTimer_Start(self.timer, 1 + baseLib_Random(SPREAD_MS));
 }
 
