@@ -20,12 +20,15 @@
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
+#include "sim/testing/twoRadios.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "trunking/reports/trunkedEmergency.h"
@@ -905,4 +908,25 @@ TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
             });
         }
     }
+}
+
+TEST(TrunkedEmergencies, StaySilentWhenTheRadioStartsAgain) {
+    constexpr uint32_t CALLS_MS = 6000, LOSES_IGNITION_MS = 9000;
+    const SimSite site("dmr");
+    const auto victim = [] {
+        const bool isBack = fleetUser_NowMs() > LOSES_IGNITION_MS;
+        if (!isBack) {
+            while (fleetUser_NowMs() < CALLS_MS) sim_RunFor(100);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START_SILENT});
+            while (fleetUser_NowMs() < LOSES_IGNITION_MS) sim_RunFor(100);
+            panel_Do("ignition off 3000");
+        }
+        for (int i = 0; i < 60; i++) {
+            sim_RunFor(50);
+            ASSERT_NE(simPanel_Text(), "No service / Clear");
+        }
+        EXPECT_TRUE(isBack && callMgr_IsEmergencyCall());
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); },
+                [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); }}});
 }

@@ -338,6 +338,9 @@ const Ending& endingOf(TrunkEvent event) {
 }
 
 void tellNeverBegun(TrunkEvent event) {
+    // The user of a silent emergency isn't given away. It calls again itself.
+    const bool isEmergency = isOfEmergency(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY);
+    if (isEmergency && emerg_Wanted() == EMERGENCY_START_SILENT) return;
     const Requester requester = callMgr_RequesterOf(callMgr_GetCurrentRequest());
     if (event == TRUNK_EVENT_NO_SERVICE) pers_PostAnswer(requester, TRUNK_NO_SERVICE);
     if (event == TRUNK_EVENT_NOT_SUPPORTED) pers_PostAnswer(requester, TRUNK_NOT_SUPPORTED);
