@@ -176,6 +176,24 @@ TEST(TrunkedKeypad, ADialledCallCanBeCancelled) {
     });
 }
 
+TEST(TrunkedKeypad, ACallMadeDuringDoNotDisturbIsNotOfferedAgainWhenThatEnds) {
+    const auto caller = [](TrunkedRadio&) {
+        user_Presses("* 4 9 #");
+        EXPECT_SHOWN("Do not disturb / Groups");
+        user_Presses(MPT.keysOfBase);
+        EXPECT_SHOWN("Ringing / Base");
+        user_Waits(500);
+        user_Presses("left");
+        EXPECT_SHOWN("Do not disturb / Groups");
+        user_Waits(10'000);
+        user_Presses("# 4 9 #");
+        EXPECT_SHOWN("off / Clear");
+        user_Presses("left");
+        EXPECT_SHOWN(MPT.home, 1000);  // and PTT calls the group
+    };
+    Site(MPT).meets({caller, [](TrunkedRadio&) { EXPECT_SHOWN("Reject  Answer", 25'000); }});
+}
+
 TEST(TrunkedKeypad, ACallThatNobodyAnswersHasNotBeenCancelledByItsCaller) {
     atBothSites([](const Site& site) {
         const auto caller = [&](TrunkedRadio&) {
