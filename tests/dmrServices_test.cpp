@@ -504,13 +504,18 @@ TEST(DmrServices, WhoBeginsToTalkAsTheRadioLeavesHisChannelIsNotShownOnTheNext) 
 }
 
 TEST(DmrServices, WhoeverChoosesAChannelWhileHisTextWaitsSpeaksThere) {
-    for (const uint32_t laterMs : {0, 100, 800}) {
+    constexpr struct {
+        uint32_t laterMs;
+        bool hasChosenAnother;  // just before
+    } cases[] = {{0, false}, {100, false}, {800, false}, {100, true}};
+    for (const auto& [laterMs, hasChosenAnother] : cases) {
         SCOPED_TRACE(laterMs);
-        const auto talks = [laterMs] {
+        const auto talks = [&] {
             SimController port;
             sim_RunUntil(3000);
             simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
             sim_RunUntil(3500);
+            if (hasChosenAnother) port.send("g010004");
             port.send("g010001");
             sim_RunFor(laterMs);
             panel_Do("talk on");

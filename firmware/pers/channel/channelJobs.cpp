@@ -604,10 +604,10 @@ bool pers_IsDisplaceableServiceQueued() {
                        [](const Service* service) { return isDisplaceable(*service); });
 }
 bool pers_HurryChannelChoice() {
-    const bool waits = current() && pers_IsMessage(current()->serviceKind) && next() &&
-                       pers_IsChannelChoice(next()->serviceKind);
-    if (waits) osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
-    return waits;
+    if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
+    const ServiceKind kind = pers_CurrentServiceKind();
+    if (pers_IsMessage(kind)) osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    return pers_IsMessage(kind) || pers_IsChannelChoice(kind) || kind == SERVICE_NONE;
 }
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
     const bool isChoice = pers_IsChannelChoice(newcomer);

@@ -149,4 +149,5 @@ constexpr bool pers_IsMessage(ServiceKind serviceKind) {
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
 // once, and the user speaks at once. It ends when he calls for help or chooses a channel.
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);
-bool pers_HurryChannelChoice();  // true: one waits for a message, which ends now
+// Whether one waits for another choice, or for a message, which ends now.
+bool pers_HurryChannelChoice();
