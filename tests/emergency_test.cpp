@@ -193,6 +193,23 @@ TEST(Emergency, RunsItsCourseAsItsSettingsSay) {
     }
 }
 
+// Colleagues who talk about it between its calls don't keep its user's microphone closed.
+TEST(Emergency, RepeatsNoCallThatHasHadTheChannelForItself) {
+    onRadio(nullptr, [] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_TOGGLE);
+        std::string sent;
+        for (int call = 0; call < 3; call++) {
+            sent += sentIn(8);
+            scene_Carrier(SELECTIVE);
+            sent += sentIn(8);
+            scene_Silence(SELECTIVE);
+        }
+        sent += sentIn(30);
+        EXPECT_TRUE(sent.starts_with("Selective:2 Selective:2 Selective:2 Selective:10 ")) << sent;
+    });
+}
+
 TEST(Emergency, FollowsItsRequests) {
     constexpr auto countDown = [] {
         osMsg_PostCall(TASK_ID_PERS, [] {
