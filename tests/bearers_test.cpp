@@ -470,6 +470,22 @@ TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
     });
 }
 
+TEST(Bearers, WhoeverRefusesNothingButCallsTakesTexts) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        osMsg_PostCall(TASK_ID_PERS, [] { svcFlag_Set(true, SERVICE_FLAG_BOTH); });
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            svcFlag_Clear(true, SERVICE_FLAG_DATA);
+            svcFlag_Set(true, SERVICE_FLAG_SPEECH);
+        });
+        scene.bearer.type("text Hello");
+        sim_RunFor(1000);
+        EXPECT_TRUE(scene.app.latestText().starts_with("received 'Hello'"));
+        scene.bearer.type("call");
+        EXPECT_FALSE(scene.bearer.await("ringing"));
+    });
+}
+
 TEST(Bearers, OneThatHasHungKeepsTheCallThatItBringsAfterwards) {
     constexpr uint32_t POLL_MS = 7000;
     for (uint32_t ms = 14'000; ms < 14'000 + POLL_MS; ms += 1000) {

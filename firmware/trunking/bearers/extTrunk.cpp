@@ -66,9 +66,10 @@ void extTrunk_Release() {
 
 void answer(bool declines) { extOffer_Respond(declines ? MEMBERSHIP_DECLINE : MEMBERSHIP_ACCEPT); }
 
-void changeOptionBits(HuntBitsChange change) {
-    hunt_UpdateStatusBits(change);
-    extSession_SelectPending();
+// At once: a job would take the place of the one for the other bit.
+void changeOptionBits(bool on, uint8_t bits) {
+    hunt_UpdateStatusBits({on, bits});
+    gated<extSession_SelectPending, EXT_JOB_OPTION_BITS>();
 }
 
 void setCallFlags(uint32_t flags) {
@@ -85,10 +86,7 @@ constexpr SignallingOps ops = {
     .storedAddress = extStatus_SendCallBack,
     .serviceRequest = queued<extDivert_Request, EXT_JOB_DIVERSION>,
     .serviceOptions = [](uint8_t) { queued<extDivert_CancelIncoming, EXT_JOB_DIVERSION>(); },
-    .serviceFlag =
-        [](bool on, uint8_t bits) {
-            gated<changeOptionBits, EXT_JOB_OPTION_BITS>(HuntBitsChange{on, bits});
-        },
+    .serviceFlag = changeOptionBits,
     .serviceMode = gated<hunt_SetServiceLevel, EXT_JOB_CALL_MODE>,
     .indicationFlags = gated<hunt_SetServiceBits, EXT_JOB_CALL_OPTIONS>,
     .modeFlag = gated<setCallFlags, EXT_JOB_CALL_FLAGS>,
