@@ -448,26 +448,28 @@ TEST(Bearers, AnEmergencyCallsAgainOnOneThatHasStartedAnew) {
 }
 
 TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
-    withRadio([](Scene& scene) {
-        auto& [terminal, app, bearer] = scene;
-        scene.takeBearer();
-        bearer.type("call 101");
-        EXPECT_TRUE(bearer.await("answered"));
-        app.put(INTENT);
-        EXPECT_TRUE(bearer.await("talk"));
-        bearer.withdraw();
-        bearer.start();  // so it doesn't know any more who is in the call, and who talks
-        sim_RunFor(700);
-        bearer.join();
-        EXPECT_TRUE(bearer.await("answered"));
-        EXPECT_TRUE(bearer.await("talk"));
-        app.del(INTENT);
-        sim_RunFor(5000);
-        EXPECT_NE(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
-        bearer.type("hangup");
-        sim_RunFor(1000);
-        EXPECT_EQ(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
-    });
+    for (const bool isKilled : {false, true}) {
+        withRadio([isKilled](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            bearer.type("call 101");
+            EXPECT_TRUE(bearer.await("answered"));
+            app.put(INTENT);
+            EXPECT_TRUE(bearer.await("talk"));
+            if (!isKilled) bearer.withdraw();
+            bearer.start();  // so it doesn't know any more who is in the call, and who talks
+            sim_RunFor(700);
+            bearer.join();
+            EXPECT_TRUE(bearer.await("answered"));
+            EXPECT_TRUE(bearer.await("talk"));
+            app.del(INTENT);
+            sim_RunFor(5000);
+            EXPECT_NE(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
+            bearer.type("hangup");
+            sim_RunFor(1000);
+            EXPECT_EQ(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
+        });
+    }
 }
 
 TEST(Bearers, WhoeverRefusesNothingButCallsTakesTexts) {

@@ -116,7 +116,7 @@ void add(uint32_t bearer, const char* name) {
     baseLib_StrlcpyUtf8(entry.name, name, sizeof entry.name);
     extBearer_SetState(bearer, bearerSel_IsActive(bearer) ? BEARER_TAKEN : BEARER_RELEASED);
     follow(bearer, true);
-    if (wasAway) extCall_OnBearerBack(bearer);
+    extCall_OnBearerBack(bearer, wasAway);
     bearerSel_WatchActive();
 }
 

@@ -596,11 +596,15 @@ void extCall_PostEnd(ExtEndReason reason) {
     if (!extCall_IsStopped()) extQueue_Post<extCall_End>(EXT_JOB_END, reason);
 }
 
-// The radio's own call is over then, and an emergency calls again. In somebody else's it stays if
-// the bearer still knows of that, though maybe not of who takes part and talks.
-void extCall_OnBearerBack(uint32_t bearer) {
+// The own call of a radio whose bearer was away is over, and an emergency calls again. In somebody
+// else's it stays if the bearer still knows of that, though maybe not of who takes part and talks:
+// also one that was killed has forgotten it.
+void extCall_OnBearerBack(uint32_t bearer, bool wasAway) {
     if (bearer != self.bearer || !extCall_GetCurrent()) return;
-    if (self.current.originatedHere) return extCall_PostEnd(EXT_END_NO_SERVICE);
+    if (self.current.originatedHere) {
+        if (wasAway) extCall_PostEnd(EXT_END_NO_SERVICE);
+        return;
+    }
     if (self.state == EXT_CALL_DECLINING || self.state == EXT_CALL_RELEASING) return;
     api_VoiceBearerPostSetMembership(
         bearer, self.current.sessionId, self.current.code,

@@ -47,7 +47,7 @@ void extCall_SetUp(const CallSetupRequest& request);
 void extCall_OnPtt(TrunkKey key);
 void extCall_End(ExtEndReason reason);
 void extCall_PostEnd(ExtEndReason reason);
-void extCall_OnBearerBack(uint32_t bearer);  // it has been away for a moment
+void extCall_OnBearerBack(uint32_t bearer, bool wasAway);  // it has registered, maybe again
 
 void extCall_AdoptOffered(const CallControlRecord& record, uint32_t bearer);
 void extCall_Respond(Membership membership);
