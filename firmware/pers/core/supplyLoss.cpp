@@ -14,6 +14,7 @@ constexpr int64_t LONGEST_SECONDS = 75;  // with the minute before it
 constexpr int64_t LONGEST_DIP_SECONDS = STANDBY_PASS_MS * STANDBY_LONGEST_DIP_PASSES / 1000;
 
 constinit struct {
+    bool hasFailed;
     uint8_t users;
     SoftTimer* minute;
 } self{};
@@ -32,8 +33,12 @@ void supplyLoss_Init() {
     persStore_ReadItem(PERS_ITEM_LAST_MINUTE_ON, &last, sizeof last);
     const int64_t lostFor = rtc_Now() - last;
     const bool wasShort = last != 0 && lostFor >= 0 && lostFor < LONGEST_SECONDS;
-    if (!osTask_PersistentAreaKept() && wasShort) osTask_NoteRestart();
+    if (osTask_PersistentAreaKept() || !wasShort) return;
+    osTask_NoteRestart();
+    self.hasFailed = lostFor < LONGEST_SECONDS - LONGEST_DIP_SECONDS;
 }
+
+bool supplyLoss_HasFailed() { return self.hasFailed; }
 
 void supplyLoss_Outlast(SupplyLossUser user, bool isWanted) {
     const uint8_t before = self.users;

@@ -4,7 +4,8 @@
 #pragma once
 #include <cstdint>
 
-void supplyLoss_Init();  // from now on osTask_HasRestarted() knows of it
+void supplyLoss_Init();       // from now on osTask_HasRestarted() knows of it
+bool supplyLoss_HasFailed();  // under a radio that was on, with ignition or without
 
 enum SupplyLossUser : uint8_t { SUPPLY_LOSS_EMERGENCY = 1, SUPPLY_LOSS_ALARM = 2 };
 void supplyLoss_Outlast(SupplyLossUser user, bool isWanted);

@@ -209,7 +209,7 @@ void startEmergencyLine() {
     // One that may itself stop the radio doesn't do so for ever.
     if (osTask_HasRestarted() && sysErr_FatalCounter() <= 1) emergency.atStart = kept();
     // The RAM that knew of its button is lost, and there may be no ignition.
-    if (!osTask_PersistentAreaKept() && emergency.atStart != EMERGENCY_CANCEL)
+    if (supplyLoss_HasFailed() && emergency.atStart != EMERGENCY_CANCEL)
         osTask_SetWokenByLine(true);
     emergency.held = osTimer_CreateFunction([] { osMsg_Call<onEmergencyHeld>(TASK_ID_PERS); });
     const InputLine line = ioFn_FindCallForHelp();
