@@ -161,7 +161,7 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
 TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
     const SimSite lost("mpt"), next("mpt", 2);
     next.type("level -140");
-    const auto needsHelp = [&](TrunkedRadio& radio) {
+    const auto caller = [&](TrunkedRadio& radio) {
         SimApplication app;
         ASSERT_TRUE(radio.awaitService());
         app.put(INTENT);
@@ -173,7 +173,7 @@ TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
         app.del(INTENT);
         radio.listen(2000);
     };
-    sim_TrunkedFleet(SIM_MPT, {needsHelp});
+    sim_TrunkedFleet(SIM_MPT, {caller});
 }
 
 // A site ends the call of a radio that stays silent.
@@ -453,16 +453,7 @@ TEST(TrunkedEmergencies, LeaveTheirUserFreeForAColleaguesNextOne) {
         EXPECT_TRUE(callMgr_HasCall()) << simPanel_Text();
         sim_RunUntil(43'000);
     };
-    const auto next = [](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        sim_RunUntil(40'000);
-        app.put(INTENT);
-        sim_RunUntil(42'000);
-        app.del(INTENT);
-        sim_RunUntil(43'000);
-    };
-    sim_TrunkedFleet(SIM_DMR, {first, next});
+    sim_TrunkedFleet(SIM_DMR, {first, needsHelp(40'000, 42'000)});
 }
 
 // His disconnect is lost where the other one begins to talk at the same moment.
