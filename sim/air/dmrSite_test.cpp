@@ -129,6 +129,16 @@ TEST(DmrSite, WhoCallsAUnitThatSwitchesOffIsToldAtOnce) {
     )");
 }
 
+TEST(DmrSite, ACallForHelpEndsABroadcastToItsGroup) {
+    play(R"(
+        type call 101 broadcast
+        > > BTV_GRANT 2000 to 101 on 5/2
+        < 9F 00 80 01 00 00 65 00 07 D1
+        > 5/2 > P_CLEAR 101
+        > > TV_GRANT 2001 to 101 on 37/1, emergency
+    )");
+}
+
 TEST(DmrSite, ACallForHelpTakesThePlaceOfOneThatOnlyRings) {
     play(R"(
         < 9F 00 00 00 00 07 D2 00 07 D3

@@ -154,13 +154,18 @@ void noteWhoIsHelped(SiteCall& call) {
     call.isEmergency = call.helpsCaller || !call.helped.empty();
 }
 
-// A group has one call: a second caller joins it.
+// A group has one call: a second caller joins it. A broadcast, in which he couldn't talk, ends for
+// one who needs help.
 bool joinsRunningCall(const SiteCallRef& call) {
     const SiteCallRef running = findCall([&](const SiteCall& other) {
         return other.state == SITE_CALL_CONNECTED && other.called.kind == SITE_GROUP &&
                other.called == call->called && other.service == call->service;
     });
     if (!running) return false;
+    if (running->isBroadcast && call->isEmergency && running->caller != call->caller) {
+        clear(running);
+        return false;
+    }
     running->sinceMs = site_Ms();
     std::erase(running->helped, call->caller);
     if (running->caller == call->caller) {
