@@ -678,23 +678,26 @@ TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
 }
 
 TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
-    SimSite site("dmr"), other("dmr", 2);
-    other.type("level -140");
-    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
-                     radio.dial("*1*101");
-                     simDmr_At(1);
-                     buttons_Talk(true);
-                     simDmr_At(2);
-                     site.type("level -140");
-                     other.type("level -70");
-                     EXPECT_FALSE(has(simDmr_WhereAt(13.5), "talks"));
-                     buttons_Talk(false);
-                     EXPECT_EQ(simDmr_WhereAt(20), "21/1 idle");
-                     radio.dial("*1*101");
-                     EXPECT_EQ(simDmr_WhereAt(21), "21/2 in a call");
-                     hangUp(radio, 21);
-                 }});
-    EXPECT_TRUE(other.hasPrinted("2001 is registered"));
+    for (const double untilS : {9.0, 13.5}) {
+        SimSite site("dmr"), other("dmr", 2);
+        other.type("level -140");
+        simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                         radio.dial("*1*101");
+                         simDmr_At(1);
+                         buttons_Talk(true);
+                         simDmr_At(2);
+                         site.type("level -140");
+                         other.type("level -70");
+                         simDmr_At(untilS);
+                         buttons_Talk(false);
+                         EXPECT_FALSE(has(simDmr_WhereAt(13.5), "talks"));
+                         EXPECT_EQ(simDmr_WhereAt(16), "21/1 idle") << untilS;
+                         radio.dial("*1*101");
+                         EXPECT_EQ(simDmr_WhereAt(17), "21/2 in a call");
+                         hangUp(radio, 17);
+                     }});
+        EXPECT_TRUE(other.hasPrinted("2001 is registered"));
+    }
 }
 
 // The dispatcher has called group 102, and the radio has pressed PTT half a second after the

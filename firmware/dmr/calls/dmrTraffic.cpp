@@ -330,7 +330,7 @@ void enterListen() {
     if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(INTERRUPT_CHANNEL_FREE);
     if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
     self.call.left.transmit = 0;
-    watchSync();
+    if (!self.call.hasSync) watchSync();
     silence();
     if (!endsNow()) dtmf_PostResume();
 }
@@ -567,12 +567,14 @@ void dmrTch_OnSignal(int16_t level) {
     if (self.grant.isData || !isIn(TCH_JOINING, TCH_TX_ACTIVE)) return;
     if (hunt_IsAboveThreshold(level, HUNT_THRESHOLD_L0)) {
         left = 0;
+        if (self.call.hasSync) watchSync();
     } else if (left == 0) {
         left = inactivityTicks();
     }
 }
 
-// A talker is deaf in his own timeslot: only the other one tells him that the site has gone.
+// A talker is deaf in his own timeslot: only the other one tells him that the site has gone. That
+// holds until his own one has a signal again.
 void dmrTch_OnOtherSlot(bool hasSync) {
     if (!isIn(TCH_TX_START, TCH_TX_ACTIVE)) return;
     if (hasSync) return watchSync();
