@@ -89,6 +89,8 @@ constexpr SignallingOps ops = {
     .serviceFlag =
         [](bool on, uint8_t bits) { self.settings += (on ? "flags +" : "flags -") + number(bits); },
     .serviceMode = [](uint8_t mode) { self.settings += "mode " + number(mode); },
+    .indicationFlags = [](uint8_t bits) { self.settings += "full " + number(bits); },
+    .modeFlag = [](uint32_t flag) { self.settings += "flag " + number(flag); },
     .key = [](TrunkKey key) { self.asked += key == TRUNK_KEY_DOWN ? "down " : "up "; },
     .clearOther = [] { clear("time over "); },
     .dtmfKeyDown = [](uint8_t key) { self.asked += std::string("tone ") + char(key) + " "; },

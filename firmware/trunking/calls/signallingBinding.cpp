@@ -134,12 +134,8 @@ void releaseActivities() {
     callMgr_ReleaseAllActivities();
 }
 
-// The next signalling goes on with what the user has set on this one.
 void callMgr_SetRunState(CallMgrRunState state, SignallingStop reason) {
     self.state = state;
-    self.params.huntBits = hunt_GetStatusBits();
-    self.params.huntMode = hunt_GetServiceLevel();
-    self.params.huntFlags = hunt_GetServiceBits();
     stopSignalling(reason);
     releaseActivities();
     unbind();
@@ -164,7 +160,7 @@ void callMgr_OnStartRecord(const CallMgrStartRecord& record) {
     expectState(CALL_MGR_STARTING, ERROR_UNASKED_START);
     self.state = CALL_MGR_RUNNING;
     self.record = record;
-    svcFlag_Repeat();
+    svcMode_Repeat();
     alarmRpt_Start();
     gas_OnBindingStart();
     autoStatus_Setup();
@@ -223,6 +219,7 @@ void callMgr_StartSignalling(const SignallingStartParams& params, bool send) {
     signalling_SetClient(&client);
     self.state = CALL_MGR_STARTING;
     self.params = params;
+    svcMode_PutInto(&self.params);
     tcfg_SetSignalling(params.signalling);
     if (send) sendStart(self.params);
 }

@@ -4,11 +4,13 @@
 
 #include "pers/core/everyMode.h"
 #include "platform/osClock.h"
+#include "settings/trunkOptions.h"
 #include "sim/cpu/clock.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/calls/svcMode.h"
 
 namespace {
 
@@ -36,6 +38,22 @@ TEST(SignallingBinding, AHandOverEndsTheCallAndStartsTheOtherSignalling) {
         EXPECT_FALSE(callMgr_HasCall());
         EXPECT_EQ(simSignalling_Dial("41"), TRUNK_ACCEPTED);
         EXPECT_TRUE(callMgr_HasCall());
+    });
+}
+
+TEST(SignallingBinding, ANewSignallingLearnsWhatTheRadioTakesThoughThatChangedMeanwhile) {
+    const auto test = [] {
+        simSignalling().starts = false;
+        callMgr_SwitchSignalling(TRUNK_MODE_DMR);
+        EXPECT_EQ(simSignalling().params.huntMode, SERVICE_MODE_QUEUING);
+        osMsg_Call<svcMode_Request>(TASK_ID_PERS, InboxRoom{});
+        osMsg_Call<svcFlag_SetIndications>(TASK_ID_PERS, InboxState{.callsFull = true});
+        simSignalling_Settings();
+        callMgr_PostStartRecord(simSignalling().record);
+        EXPECT_EQ(simSignalling_Settings(), "flags -3 mode 0 full 1 flag 0 ");
+    };
+    simSignalling_Run(SIM_MPT, test, [](Personality& pages) {
+        pages.set(permissions_serviceMode, SIM_MPT, 0, PERMISSIONS_SERVICE_MODE_CALL_BACKS);
     });
 }
 

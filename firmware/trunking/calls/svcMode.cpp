@@ -17,7 +17,8 @@ constinit struct {
     ServiceMode mode;
     uint8_t flags;
     uint8_t indications;
-    bool reenterMode1;  // do not disturb has ended it
+    bool reenterMode1;      // do not disturb has ended it
+    uint32_t modeFlag = 1;  // 0: callers may ask to be called back
 } self{};
 
 bool canQueue() {
@@ -87,7 +88,6 @@ void svcMode_Request(const InboxRoom& request) {
 }
 
 void svcMode_ClearReenter() { self.reenterMode1 = false; }
-ServiceMode svcMode_Get() { return self.mode; }
 bool svcMode_IsMode1() { return self.mode == SERVICE_MODE_QUEUING; }
 bool svcMode_IsMode2System() { return tcfg_Read(permissions_serviceMode) == SETTING_NO_INBOX; }
 
@@ -104,9 +104,23 @@ void svcFlag_Clear(bool quiet, uint8_t bits) {
         svcMode_Enter1(true);
 }
 
-void svcFlag_Repeat() {
+void svcMode_OnInboxStarted(const InboxStarted& inbox) {
+    self.modeFlag = !inbox.tellsMode;
+    callMgr_OpModeFlag(self.modeFlag);
+}
+
+void svcMode_PutInto(SignallingStartParams* params) {
+    params->huntBits = self.flags;
+    params->huntMode = self.mode;
+    params->huntFlags = self.indications;
+}
+
+void svcMode_Repeat() {
     callMgr_OpServiceFlag(false, SERVICE_FLAG_BOTH);
     if (self.flags != 0) callMgr_OpServiceFlag(true, self.flags);
+    callMgr_OpServiceMode(self.mode);
+    callMgr_OpIndicationFlags(self.indications);
+    callMgr_OpModeFlag(self.modeFlag);
 }
 
 void svcFlag_Toggle2() { svcFlag_Set2(!svcFlag_IsAnySet(), true); }
@@ -123,7 +137,6 @@ void svcFlag_SetIndications(const InboxState& state) {
     callMgr_OpIndicationFlags(self.indications);
 }
 
-uint8_t svcFlag_GetIndications() { return self.indications; }
 bool svcFlag_Is1Set() { return self.flags & SERVICE_FLAG_DATA; }
 bool svcFlag_Is2Set() { return self.flags & SERVICE_FLAG_SPEECH; }
 bool svcFlag_IsAnySet() { return self.flags != 0; }

@@ -1,6 +1,7 @@
 // Call queuing (svcMode_) and do not disturb (svcFlag_) of a trunked radio. In PERS.
 #pragma once
 #include "pers/core/persEvents.h"
+#include "trunking/system/signallingOps.h"
 
 enum ServiceMode : uint8_t {
     SERVICE_MODE_DIRECT,
@@ -24,18 +25,21 @@ bool svcMode_Leave1(bool quiet);
 bool svcMode_TryEnter1(bool quiet);  // and clears the flags
 bool svcMode_Toggle1();
 void svcMode_Request(const InboxRoom& request);
-void svcMode_ClearReenter();  // queuing doesn't come back after do not disturb
-ServiceMode svcMode_Get();
+void svcMode_OnInboxStarted(const InboxStarted& inbox);
+void svcMode_ClearReenter();   // queuing doesn't come back after do not disturb
 bool svcMode_IsMode1();        // queuing
 bool svcMode_IsMode2System();  // which has no inbox
 
+// A signalling gets all of this with its start, and again when it has started, since it may have
+// changed meanwhile.
+void svcMode_PutInto(SignallingStartParams* params);
+void svcMode_Repeat();
+
 void svcFlag_Set(bool quiet, uint8_t bits);
 void svcFlag_Clear(bool quiet, uint8_t bits);
-void svcFlag_Repeat();   // to a new signalling, since they may have changed while there was none
 void svcFlag_Toggle2();  // these two: speech
 void svcFlag_Set2(bool on, bool quietly);
 void svcFlag_SetIndications(const InboxState& state);
-uint8_t svcFlag_GetIndications();  // ServiceIndication
-bool svcFlag_Is1Set();             // data
-bool svcFlag_Is2Set();             // speech
+bool svcFlag_Is1Set();  // data
+bool svcFlag_Is2Set();  // speech
 bool svcFlag_IsAnySet();

@@ -171,9 +171,7 @@ SignallingStartParams startParams() {
     return {.startKind = self.isNewSystem ? SIGNALLING_FIRST_START : SIGNALLING_STARTS_AGAIN,
             .systemIndex = dbGet_CurrentSelection(),
             .signalling = signalling,
-            .startOption = type,
-            .huntMode = svcMode_Get(),
-            .huntFlags = svcFlag_GetIndications()};
+            .startOption = type};
 }
 
 void onStart() {
@@ -333,7 +331,7 @@ constexpr MsgRow messages[] = {
     on<SelectionCall::ID, selList_OnCallRequest>,
     on<InputFunctionRequest::ID, onInputFunction>,
     on<InboxState::ID, svcFlag_SetIndications>,
-    on<InboxStarted::ID, [](const InboxStarted& inbox) { callMgr_OpModeFlag(!inbox.tellsMode); }>,
+    on<InboxStarted::ID, svcMode_OnInboxStarted>,
     on<InboxRoom::ID, svcMode_Request>,
     on<PERS_INBOX_HAS_ENTRIES, onInboxEntries>,
     on<PERS_CALL_QUEUING_ON, [] { svcMode_TryEnter1(false); }>,
