@@ -299,6 +299,21 @@ TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
     }
 }
 
+TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call");
+        EXPECT_TRUE(bearer.await("ringing"));
+        bearer.isSilent = true;
+        bearer.type("hangup");
+        bearer.isSilent = false;
+        app.hangUp();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered", 1000));
+    });
+}
+
 TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

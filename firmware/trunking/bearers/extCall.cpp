@@ -493,7 +493,9 @@ void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& reco
         case EXT_EVENT_NOT_ACCEPTABLE:
         case EXT_EVENT_NO_SERVICE:
         case EXT_EVENT_ENDED:
-        case EXT_EVENT_LEFT:
+        case EXT_EVENT_LEFT:  // a call that is refused ends in any case
+            if (self.state == EXT_CALL_DECLINING)
+                return extQueue_Post<onMembership>(EXT_JOB_MEMBERSHIP, event);
             return extQueue_Post<onEnded>(isLeaving ? EXT_JOB_LEFT : EXT_JOB_ENDED, event);
     }
 }
