@@ -299,6 +299,45 @@ TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
     }
 }
 
+TEST(Bearers, SomebodyInNeedIsHeardThoughTheOfferIsLostOrJoiningRefused) {
+    for (const bool isRefused : {false, true}) {
+        withRadio([isRefused](Scene& scene) {
+            SimBearer& bearer = scene.bearer;
+            scene.takeBearer();
+            bearer.isSilent = true;
+            bearer.type("call 101");
+            const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+            bearer.session.has_emergency = bearer.session.emergency = true;
+            bearer.resources[path].payload = example_Encode(bearer.session);
+            bearer.isSilent = false;
+            if (isRefused) bearer.codes[path + "/membership"] = 503;
+            sim_RunFor(4000);
+            bearer.codes.clear();
+            EXPECT_TRUE(bearer.await("answered", isRefused ? 4000 : 1)) << isRefused;
+        });
+    }
+}
+
+TEST(Bearers, AnEmergencyIsPatientWithASlowOneAndNoticesWhenOthersHaveEnded) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 3500;
+        app.put("emergency/v0/intent");
+        EXPECT_EQ(bearer.printed(8000), "emergency call to dmr-group:101, talk");
+        bearer.delayMs = 0;
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
+        bearer.type("talk on");
+        sim_RunFor(1000);
+        bearer.isSilent = true;
+        bearer.type("talk off");
+        bearer.isSilent = false;
+        EXPECT_TRUE(bearer.await("talk", 15'000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
 TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
@@ -554,12 +593,15 @@ TEST(Bearers, AnEmergencyOutlastsACallThatSomebodyElseHasBegun) {
 }
 
 TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
-    enum Fault { NO_SERVICE, LOSES_SERVICE, REFUSES_CALLS };
+    enum Fault { NO_SERVICE, LOSES_SERVICE, REFUSES_CALLS, HANGS };
     constexpr struct {
         Fault fault;
         bool isLasting;
-    } choices[] = {
-        {NO_SERVICE, false}, {LOSES_SERVICE, false}, {NO_SERVICE, true}, {REFUSES_CALLS, true}};
+    } choices[] = {{NO_SERVICE, false},
+                   {LOSES_SERVICE, false},
+                   {NO_SERVICE, true},
+                   {REFUSES_CALLS, true},
+                   {HANGS, true}};
     for (const char* network : {"dmr", "mpt"}) {
         const SimSite site(network);
         const auto user = [&](TrunkedRadio& radio) {
@@ -572,6 +614,7 @@ TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
                 if (fault == NO_SERVICE) bearer.type("service off");
                 if (fault == REFUSES_CALLS) bearer.codes["voice/dialler"] = 503;
                 radio.listen(4000);
+                bearer.isSilent = fault == HANGS;
                 app.put("emergency/v0/intent");
                 radio.listen(3000);
                 if (fault == LOSES_SERVICE) bearer.type("service off");

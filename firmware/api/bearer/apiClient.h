@@ -51,7 +51,7 @@ struct ObservationSpec {
     ClientHandler handler;
     uintptr_t argument;
     ObservationPace pace;
-    bool polls;  // asks again 3 s after each answer, so that a silent bearer is noticed
+    bool polls;  // asks again 3 s after each answer: a silent bearer is noticed, and no news lost
 };
 struct BearerObservation : TimeoutHolder {  // stays in its place while it lasts
     ObservationSpec spec;
@@ -63,6 +63,7 @@ struct BearerObservation : TimeoutHolder {  // stays in its place while it lasts
 bool apiClient_Observe(BearerObservation* observation, const ObservationSpec& spec);
 void apiClient_EndObservation(BearerObservation* observation);  // its handler isn't called again
 void apiClient_Renew(BearerObservation* observation);           // asks now, if it lasts
+void apiClient_SetPolling(BearerObservation* observation, bool on);
 void apiClient_RenewAll(uint32_t bearer);
 
 // --- Answers

@@ -143,6 +143,8 @@ void api_VoiceBearerOnSessionInfo(const ClientResponse& response, uintptr_t plac
         return report(bearer, record.sessionId, EXT_EVENT_NOT_FOUND);
     if (!api_VoiceBearerDecodeSessionInfo(response, &record)) return;
     session.record = record;
+    apiClient_SetPolling(&session.info, record.emergency);
+    apiClient_SetPolling(&session.talker, record.emergency);
     if (record.event == EXT_EVENT_ENDED) api_VoiceBearerEndSession(bearer, record.sessionId);
     if (record.event != EXT_EVENT_NONE) apiBearer_CallVoiceHook(bearer, record);
 }
@@ -412,7 +414,7 @@ void watchSessions(uint32_t bearer, bool on) {
     state.walk = {};
     api_VoiceBearerDeliverList(bearer);  // what it had offered is gone
     const ObservationSpec spec = {pathOf(bearer, "/sessions"), api_VoiceBearerOnSessions, bearer,
-                                  PACE_EVERY_CHANGE};
+                                  PACE_EVERY_CHANGE, true};
     if (on && !apiClient_Observe(&state.list, spec)) {
         sysErr_Record(COAP_NOT_FOUND, bearer, ENDPOINT_VOICE);
     }

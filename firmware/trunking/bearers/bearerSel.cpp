@@ -231,7 +231,9 @@ void bearerSel_Enter(SwitchState state) {
             return self.gate(GATE_TO_BEARER, chooser, onGateAnswer);
         case SWITCH_RELEASING:
             self.stepBearer = self.active.bearer;
-            return extBearer_SetState(self.stepBearer, BEARER_RELEASED);
+            extBearer_SetState(self.stepBearer, BEARER_RELEASED);
+            if (emerg_IsActive()) endStep(true);  // its answer may take seconds
+            return;
         case SWITCH_TAKING:
             self.stepBearer = self.target.bearer;
             return extBearer_SetState(self.stepBearer, BEARER_TAKEN);

@@ -27,6 +27,7 @@ enum : int {
 
 constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 2000;
 constexpr uint32_t GRANT_KEPT_MS = 500;
+constexpr uint32_t LONGEST_ANSWER_MS = 4000;  // the client takes none that comes later
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
 
 enum Origin : uint32_t { ORIGIN_NONE, ORIGIN_DIALLED, ORIGIN_OFFERED };
@@ -50,6 +51,7 @@ constinit struct {
     ExtCallState returnState;  // when a talk request comes to nothing
     bool grantPending;         // the bearer has granted talk for the key that set the call up
     bool bearerTransmits;
+    uint32_t talker;  // the number of his radio; 0: nobody, or without one
     uint32_t serviceOptions;
     TimeoutHolder noAnswerTimer = {.callback = onNoAnswer};
     TimeoutHolder grantTimer = {.callback = onGrantUnused};
@@ -86,6 +88,11 @@ void tellEnd(TermClearReason reason, TrunkEvent event) {
 }
 
 // --- Time-outs
+
+// Somebody in need doesn't lose his call or his turn to a bearer that is only slow.
+uint32_t patienceMs(uint32_t usualMs) {
+    return self.current.emergency ? LONGEST_ANSWER_MS : usualMs;
+}
 
 void onNoAnswer(TimeoutHolder*) {
     extQueue_Post<[] {
@@ -140,6 +147,7 @@ void extCall_ClearCurrent() {
     self.bearer = BEARER_NONE;
     self.current = {};
     self.origin = ORIGIN_NONE;
+    self.talker = 0;
     self.endReason = EXT_END_NORMAL;
 }
 
@@ -176,7 +184,7 @@ void leaveSession(ExtCallState former) {
         api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
                                          MEMBERSHIP_DECLINE);
     } else if (comesBack) {  // into the group's call, as soon as there is service
-        extSession_Reopen(self.bearer, self.current.sessionId);
+        extSession_Reopen(self.bearer, self.current.sessionId, false);
     } else {
         api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
     }
@@ -199,7 +207,7 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_DIALLING:
             if (holdsAlertTones()) alertQ_SetFollowUpGate(true);
             hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
-            extQueue_Await(EXT_JOB_DIAL_ANSWER, DIAL_MS, onAwaitTimeout);
+            extQueue_Await(EXT_JOB_DIAL_ANSWER, patienceMs(DIAL_MS), onAwaitTimeout);
             return setPhase(TRACED_OUTGOING);
         case EXT_CALL_WAITING:
             return baseLib_TimeoutArm(&self.noAnswerTimer, extCfg_SetupTimeMs());
@@ -218,7 +226,7 @@ void extCall_GoToState(ExtCallState next) {
             if (!extCfg_GoAheadTone() || self.current.autoAnswer) return onGoAhead();
             return alertQ_ArmFollowUp([] { osMsg_Call<onGoAhead>(TASK_ID_PERS); });
         case EXT_CALL_TALK_REQUESTED:
-            extQueue_Await(EXT_JOB_TALK_ANSWER, TALK_MS, onAwaitTimeout);
+            extQueue_Await(EXT_JOB_TALK_ANSWER, patienceMs(TALK_MS), onAwaitTimeout);
             return api_VoiceBearerPostTalk(self.bearer, self.current.sessionId, false);
         case EXT_CALL_TALK_RELEASING:
             return extQueue_Await(EXT_JOB_TALK_RELEASED, TALK_MS, onAwaitTimeout);
@@ -302,6 +310,9 @@ void onMembership(const SessionEvent& event) {
             hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
         }
     } else if (self.state == EXT_CALL_ACCEPTING || self.state == EXT_CALL_DECLINING) {
+        const bool isRefused = self.state == EXT_CALL_ACCEPTING;
+        if (isRefused && self.current.emergency)
+            extSession_Reopen(self.bearer, self.current.sessionId, true);
         tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
         extCall_GoToState(EXT_CALL_IDLE);
     }
@@ -363,6 +374,7 @@ void onTalker(const SessionEvent& event) {
     if (event.record.event == EXT_EVENT_TALKER_ENDED) {
         if (self.state == EXT_CALL_RECEIVING) extCall_GoToState(EXT_CALL_CONNECTED);
         self.returnState = EXT_CALL_CONNECTED;
+        self.talker = 0;
         return;
     }
     if (extAddr_IsTrunkUnit(talker.scheme) && talker.number == dbGet_OwnSystemAddress()) return;
@@ -374,6 +386,10 @@ void onTalker(const SessionEvent& event) {
         sysErr_Record(ERROR_TALKER_OUT_OF_TURN, self.state);
         return;
     }
+    // It is told again and again, and that may be older than this radio's own turn.
+    const uint32_t number = extAddr_IsTrunkUnit(talker.scheme) ? talker.number : 0;
+    const bool isKnown = std::exchange(self.talker, number) == number && number != 0;
+    if (isKnown && self.state != EXT_CALL_CONNECTED) return;
     showTalker(event.record);
     extCall_GoToState(EXT_CALL_RECEIVING);
 }
@@ -431,7 +447,10 @@ void onEnded(const SessionEvent& event) {
         return extCall_GoToState(EXT_CALL_IDLE);
     }
     const bool isRefused = what == EXT_EVENT_FORBIDDEN || what == EXT_EVENT_NOT_ACCEPTABLE;
-    tellEnd(TERM_CLEAR_BY_OTHER, isRefused ? TRUNK_EVENT_NOT_SUPPORTED : TRUNK_EVENT_FAILED);
+    const bool isUnanswered = self.state == EXT_CALL_DIALLING && what == EXT_EVENT_NOT_FOUND;
+    TrunkEvent told = isRefused ? TRUNK_EVENT_NOT_SUPPORTED : TRUNK_EVENT_FAILED;
+    if (isUnanswered && self.current.emergency) told = TRUNK_EVENT_NO_SERVICE;
+    tellEnd(TERM_CLEAR_BY_OTHER, told);
     if (self.current.sessionId != 0 && !isReleasing) return release(EXT_END_TOLD);
     extCall_GoToState(EXT_CALL_IDLE);
 }

@@ -26,7 +26,13 @@ enum Rank : uint32_t {  // a priority level adds to the first two
     RANK_UNIT_EMERGENCY = 515,
 };
 
-enum EntryState : uint8_t { ENTRY_NEW, ENTRY_ASKED, ENTRY_ANSWERED, ENTRY_TAKEN_UP };
+enum EntryState : uint8_t {
+    ENTRY_NEW,
+    ENTRY_ASKED,
+    ENTRY_ANSWERED,
+    ENTRY_TAKEN_UP,
+    ENTRY_REFUSED,  // by the bearer: the radio asks again if its next list still has it
+};
 struct ExtSessionEntry {
     uint32_t bearer;
     CallControlRecord record;
@@ -63,6 +69,7 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
             *entry = {bearer, record};
         } else {
             entry->record = record;
+            if (entry->state == ENTRY_REFUSED) entry->state = ENTRY_NEW;
         }
     }
     if (!sessions.empty() && !extCount_IsAvailable(bearer))
@@ -100,7 +107,7 @@ uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
     const CallControlRecord& record = entry.record;
     const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
                         record.event == EXT_EVENT_CONNECTED;
-    if (record.originatedHere || !isOpen || entry.state == ENTRY_TAKEN_UP) return RANK_NONE;
+    if (record.originatedHere || !isOpen || entry.state >= ENTRY_TAKEN_UP) return RANK_NONE;
     if (!extCount_IsAvailable(entry.bearer)) return RANK_NONE;  // it would be left again
     if (current && current->sessionId == record.sessionId && entry.bearer == extCall_Bearer()) {
         extSession_SetTakenUp(entry.bearer, record);
@@ -158,8 +165,9 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
                                      extSession_OnAnswered);
 }
 
-void extSession_Reopen(uint32_t bearer, uint32_t sessionId) {
-    if (ExtSessionEntry* entry = extSession_Find(bearer, sessionId)) entry->state = ENTRY_NEW;
+void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
+    if (ExtSessionEntry* entry = extSession_Find(bearer, sessionId))
+        entry->state = later ? ENTRY_REFUSED : ENTRY_NEW;
 }
 
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record) {

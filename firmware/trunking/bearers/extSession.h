@@ -10,4 +10,5 @@ void extSession_SelectPending();
 // Unless the same answer is under way, or has been taken.
 void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Membership membership);
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record);  // not offered again
-void extSession_Reopen(uint32_t bearer, uint32_t sessionId);                   // or else it is
+// Or else it is: at once, or when the bearer has listed it again.
+void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later);

@@ -610,6 +610,7 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
 // What can't be tried uses no repeat up.
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event)) return;
+    if (event == TRUNK_EVENT_NO_SERVICE && goesToSite(event)) return;
     const bool couldNotCall = self.machine.state == EMERG_DIAL && !mayCall();
     const bool triesAgain = self.repeatsLeft != 0 || self.stepTimerRuns || couldNotCall;
     if (!wasConnected && !endsAttempts(event) && triesAgain) {
