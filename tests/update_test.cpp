@@ -522,6 +522,28 @@ TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
     }
 }
 
+TEST_F(Update, AnEmergencyThatOutlastsARestartPutsItOffOnceMore) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    *shared = {};
+    const auto restartsInEmergency = [](UpdateServer& server) {
+        if (shared->operations++ == 0) {
+            sim_RunFor(3000);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+            panel_Do("ignition off 1000");
+        }
+        sim_RunFor(20'000);
+        const std::string then = simPanel_Text() + " " + whatRuns();
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(5000);
+        return then;
+    };
+    const std::string end = serve(restartsInEmergency);
+    EXPECT_TRUE(end.starts_with("Emergency") && end.ends_with(OLD)) << end;
+    EXPECT_EQ(shared->operations, 2u);
+    EXPECT_EQ(serve(inService), NEW_SETTINGS);
+}
+
 TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     const Chips sent;

@@ -47,7 +47,8 @@ namespace {
 
 constexpr uint16_t STACK_RECORDS = 23;
 
-bool needsHelp() { return sysman_IsInEmergency() || alarmMon_IsAlarming(); }
+// Also one whose call for help has yet to go on behind a restart.
+bool needsHelp() { return inFn_HoldIsActive() || sysman_IsInEmergency() || alarmMon_IsAlarming(); }
 
 constexpr void (*starts[])() = {
     cp_InitListeners,
