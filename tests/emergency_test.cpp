@@ -687,6 +687,7 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
                                                         {"cut", false, true, false, true},
                                                         {"ignition off 3000", false, true, true},
                                                         {"ignition off 12000", false, false, true},
+                                                        {"cut", true, false},
                                                         {"ignition off 3000", true, false},
                                                         {"ignition off 12000", true, false}}) {
         const auto victim = [=] {

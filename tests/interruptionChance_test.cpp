@@ -60,13 +60,7 @@ std::vector<Deed> dayOf(uint32_t seed) {
                 ms += 9000;
                 break;
             case 5:
-                if (chance() % 2 != 0) {
-                    add("watchdog");
-                } else {
-                    isInEmergency =
-                        isInEmergency || isButtonDown;  // nothing knows its call any more
-                    add("cut");
-                }
+                add(chance() % 2 != 0 ? "watchdog" : "cut");
         }
     }
     return day;

@@ -169,24 +169,33 @@ void onEmergency(const InputFunctionEvent& event) {
     if (line.isPressed) osTimer_Start(line.held, EMERGENCY_HELD_MS);
 }
 
-uint8_t& keptEmergency() {
-    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->helpWanted;
-}
+PersistRecord& marks() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
 
-uint8_t savedEmergency() {
+// What is asked for, and how many buttons have been answered, in a byte of flash: it stands in for
+// the marks in RAM where the supply has failed for a moment.
+uint8_t savedMarks() {
     uint8_t saved;
     persStore_ReadItem(PERS_ITEM_HELP_WANTED, &saved, sizeof saved);
     return saved;
 }
+void saveMarks() {
+    const auto present = static_cast<uint8_t>(marks().helpWanted | marks().answeredButtons << 4);
+    if (savedMarks() != present)
+        persStore_SaveItem(PERS_ITEM_HELP_WANTED, &present, sizeof present);
+    supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, present != 0);
+}
+void restoreMarks() {
+    if (osTask_PersistentAreaKept() || !osTask_HasRestarted()) return;
+    marks().helpWanted = savedMarks() & 0xF;
+    marks().answeredButtons = savedMarks() >> 4;
+}
 
 void keep(EmergencyRequestCode wanted) {
-    const auto code = static_cast<uint8_t>(wanted == EMERGENCY_CANCEL ? 0u : wanted);
-    keptEmergency() = code;
-    if (savedEmergency() != code) persStore_SaveItem(PERS_ITEM_HELP_WANTED, &code, sizeof code);
-    supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, code != 0);
+    marks().helpWanted = static_cast<uint8_t>(wanted == EMERGENCY_CANCEL ? 0u : wanted);
+    saveMarks();
 }
 EmergencyRequestCode kept() {
-    return keptEmergency() == 0 ? EMERGENCY_CANCEL : EmergencyRequestCode{keptEmergency()};
+    return marks().helpWanted == 0 ? EMERGENCY_CANCEL : EmergencyRequestCode{marks().helpWanted};
 }
 
 // The radio has given up its channel or system, and with it whatever ran there.
@@ -205,7 +214,7 @@ void keepRequest(EmergencyRequestCode code) {
 
 void startEmergencyLine() {
     auto& emergency = self.emergency;
-    if (!osTask_PersistentAreaKept()) keptEmergency() = savedEmergency();
+    restoreMarks();
     // One that may itself stop the radio doesn't do so for ever.
     if (osTask_HasRestarted() && sysErr_FatalCounter() <= 1) emergency.atStart = kept();
     // The RAM that knew of its button is lost, and there may be no ignition.
