@@ -91,6 +91,18 @@ TEST_P(AtASite, TheUserChoosesAGroupAndTalksInIt) {
     });
 }
 
+TEST_P(AtASite, WhoTalksRightBehindTheSelectorCallsItsGroup) {
+    const Network& network = GetParam();
+    run([&](TrunkedRadio& radio) {
+        radio.listen(2000);
+        panel_Do("selector 2");
+        radio.listen(100);
+        simPanel_Hold("talk", 3000);
+        EXPECT_TRUE(site.hasPrinted(network.nextCall));
+        EXPECT_TRUE(shows(network.next));
+    });
+}
+
 TEST_P(AtASite, ATestTransmissionCallsTheGroupThatIsShown) {
     const Network& network = GetParam();
     run([&](TrunkedRadio& radio) {

@@ -176,7 +176,7 @@ InputState stateOf(uint32_t input) {
 
 // --- Selectors
 
-void report(uint32_t channel) {  // in IO_HI
+void report(uint32_t channel) {  // once it rests, in IO_HI
     if (channel >= SELECTOR_COUNT) {
         sysErr_Record(342, channel);
         return;
@@ -359,6 +359,16 @@ void sel_Refresh(uint32_t channel) {
     const MutexLock lock(self.selectorMutex);
     self.selectors[channel].reported = 0;
     awaitQuiet(channel);
+}
+
+bool sel_ReportNow(uint32_t channel) {
+    {
+        const MutexLock lock(self.selectorMutex);
+        const Selector& selector = self.selectors[channel];
+        if (selector.turns == 0 && selector.reported == selector.position) return false;
+    }
+    report(channel);
+    return true;
 }
 
 void inp_TestCommand(const TestCommandBlock& command, TestCommandResult& result) {

@@ -32,6 +32,7 @@ void sel_Init();
 SelectorListener sel_SetListener(SelectorListener listener);  // called at once with the positions
 uint8_t sel_Position(uint32_t channel);                       // from 1
 void sel_Refresh(uint32_t channel);                           // forces a report
+bool sel_ReportNow(uint32_t channel);  // before it rests; false: there is nothing to report
 
 // Test mode: reports changes to the console.
 void inp_TestCommand(const TestCommandBlock& command, TestCommandResult& result);

@@ -187,11 +187,16 @@ const PwWindow* screenThatCalls() {
     return window;
 }
 
+// Whoever has just turned the selector talks where that leads.
+bool stepsOnHomeScreen() {
+    if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
+    return sel_ReportNow(SELECTOR_ROTARY) || homeList_IsChoosing();
+}
+
 // Here the key also says whom the user talks to, and PERS must know that before it transmits:
 // else words that are meant for one unit go to the whole group.
 bool talkKeyChoosesParty() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
-    if (!uiState_IsTrunked() && homeList_TimerRunning()) return true;
     constexpr ScreenId screens[] = {SCREEN_CHANNELS, SCREEN_ZONES, SCREEN_CALL_UNIT,
                                     SCREEN_CALL_GROUP, SCREEN_DIAL_UNIT};
     // A page of groups with a purpose asks whom a text goes to, say.
@@ -255,7 +260,8 @@ void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
     if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
     if (isHeldByOthers(source, pressed, host)) return;
     const bool isBlind = pressed && !sees && passesScreens();
-    if (pressed && !isBlind && talkKeyChoosesParty()) {
+    const bool turns = pressed && !isBlind && stepsOnHomeScreen();
+    if (turns || (pressed && !isBlind && talkKeyChoosesParty())) {
         keyAfterChoice(source);
     } else {
         keyTransmitter(source, pressed);
@@ -264,6 +270,7 @@ void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
     const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
     tell(keys[0], action);
+    if (turns && uiState_IsTrunked()) return;  // the home screen calls once the group is chosen
     if (!isBlind) return deliver(UI_KEY_TALK, action, source);
     if (uiState_IsTrunked()) home_CallGroup(source);
 }
@@ -357,6 +364,7 @@ void key_TurnSelector(int16_t steps) {
     osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, steps, uint8_t{0});
 }
 bool key_IsTalkKeyDown() { return self.talkKeys != 0; }
+bool key_AwaitsChoice() { return (self.choosing & self.talkKeys) != 0; }
 void key_ForgetHolders(uint32_t source) {
     if (source < KEY_SOURCE_KEYPAD) self.holders[source] = 0;
 }

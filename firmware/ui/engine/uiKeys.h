@@ -63,6 +63,7 @@ constexpr bool key_IsHashEnd(char character, bool takesHash) {
 void key_Start();  // listens to buttons and selector
 bool key_HandleMessage(const TaskMessageBody& body);
 bool key_IsTalkKeyDown();
+bool key_AwaitsChoice();  // a talk key waits for the channel or group that is being chosen
 void key_ForgetHolders(uint32_t source);  // the radio has ended their speech
 void key_TurnSelector(int16_t steps);     // any task: as if the user had turned it
 

@@ -7,6 +7,7 @@
 #include "hal/power/boardStart.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
+#include "ui/engine/uiKeys.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/home.h"
 #include "ui/home/homeCalls.h"
@@ -112,7 +113,8 @@ void onRows(const ListReadAnswer& answer) {
     uiState_SetBrowsedItem(name, answer.rows[0].extra, query().listType);
     uiEvt_Post(EVENT_START, answer.moved != 0 ? EVENT_KEY_USED : EVENT_END_OF_LIST);
     home_Update();
-    const bool goesOn = homeList_SendPending() || homeList_TimerRunning();
+    const bool mayStepOn = homeList_TimerRunning() && !key_AwaitsChoice();
+    const bool goesOn = homeList_SendPending() || mayStepOn;
     if (!goesOn) homeList_Finish();
 }
 
@@ -269,6 +271,13 @@ void homeList_StartTimer() {
     osTimer_Start(self.timer, PAUSE_MS);
 }
 void homeList_DeleteTimer() { ui_DeleteTimer(&self.timer); }
+bool homeList_IsChoosing() {
+    const ListQueryState state = query().state;
+    if (uiState_IsTrunked()) {
+        return self.deferred || state == QUERY_OPENING || state == QUERY_READING;
+    }
+    return state != QUERY_IDLE || homeList_TimerRunning();
+}
 bool homeList_TimerRunning() { return self.timer && osTimer_IsRunning(self.timer); }
 
 void homeList_OnBackKey() {

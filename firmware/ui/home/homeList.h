@@ -19,6 +19,7 @@ void homeList_Finish();
 void homeList_StartTimer();
 void homeList_DeleteTimer();
 bool homeList_TimerRunning();
+bool homeList_IsChoosing();  // what has been stepped to isn't taken yet
 
 // Another key ends it.
 void homeList_OnBackKey();   // what is shown is taken

@@ -78,6 +78,24 @@ TEST(Home, ScrollKeysAndSelectorChangeTheChannel) {
     });
 }
 
+TEST(Home, WhoTalksRightBehindTheSelectorDoesSoOnItsChannel) {
+    user_WithRadio([] {
+        for (const uint32_t ms : {0, 100, 200, 250, 260, 400}) {
+            SCOPED_TRACE(ms);
+            panel_Do("selector 2");
+            sim_RunFor(ms);
+            user_Does("key talk down");
+            sim_RunFor(500);
+            EXPECT_TRUE(rfBlock_OnAir().keyed);
+            EXPECT_EQ(simPanel_Text(), "Repeater / Local / Zones  Menu");
+            EXPECT_NE(std::string(panel_Do("rf").text).find("on, 430.2"), std::string::npos);
+            user_Does("key talk up");
+            user_Does("selector 1");
+            user_Waits(2000);
+        }
+    });
+}
+
 TEST(Home, ATalkKeyThatIsReleasedBeforeTheChannelIsChosenSendsNothing) {
     user_WithRadio([] {
         for (const bool isTapped : {true, false}) {
