@@ -786,13 +786,11 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
 TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
     constexpr struct {
         const char* channel;
-        bool tapsKey;  // or else the radio itself repeats the call until they have ended
+        uint32_t keyUntilMs;  // 0: on DMR the radio itself repeats the call until they have ended
         uint32_t endMs;
-    } rows[] = {{"g010005", false, 9000},  // the call takes two seconds
-                {"g010005", false, 7000},
-                {"g040001", false, 9000},
-                {"g020001", true, 9000},
-                {"g020002", true, 9000}};
+    } rows[] = {{"g010005", 0, 9000},  // the call takes two seconds
+                {"g010005", 0, 7000},    {"g040001", 0, 9000},   {"g020001", 7500, 9000},
+                {"g020001", 9100, 9000}, {"g020002", 7500, 9000}};
     const SimSite repeater("repeater");
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.endMs);
@@ -801,7 +799,7 @@ TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
             startOn(port, row.channel);
             sim_RunUntil(6000);
             port.send("f20");
-            if (row.tapsKey) simDmr_Talk(6200, 7500);
+            if (row.keyUntilMs != 0) simDmr_Talk(6200, row.keyUntilMs);
             sim_RunUntil(15'000);
         };
         const auto talks = [&] {

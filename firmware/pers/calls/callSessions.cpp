@@ -17,6 +17,7 @@
 #include "pers/calls/txTurns.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/alertSend.h"
 #include "pers/records/inbox.h"
@@ -311,7 +312,8 @@ bool endOthers() {
 
 void onCpReady(bool heard) {
     self.cpReady = heard;
-    if (self.cpReady) sigTx_Retry(true);
+    if (heard) sigTx_Retry(true);
+    if (!heard) emergRepeat_OnChannelFree();  // though a repeater goes on
 }
 void callSess_PostCpReady(bool heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
 

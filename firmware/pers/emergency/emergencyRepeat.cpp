@@ -104,6 +104,9 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
         return emergRepeat_End(true);
     }
     self.calls++;
+    // On DMR it has gone out until they have ended, unless the user speaks now.
+    const bool isRepeated = dbGet_IsDmrChannel(emergency_Record().channel) && !linkSlot_AnyBusy();
+    if (isRepeated && self.fate == FATE_COVERED) self.fate = FATE_UNKNOWN;
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());
@@ -126,8 +129,7 @@ void emergRepeat_SendOne() {
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
-    const bool isCovered = othersTalk && !dbGet_IsDmrChannel(record.channel);
-    if (self.fate != FATE_HEARD) self.fate = isCovered ? FATE_COVERED : FATE_UNKNOWN;
+    if (self.fate != FATE_HEARD) self.fate = othersTalk ? FATE_COVERED : FATE_UNKNOWN;
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
