@@ -551,6 +551,24 @@ TEST(DmrServices, ARequestThatIsCancelledLeavesTheScreen) {
     }
 }
 
+TEST(DmrServices, WhoeverCancelsARequestMakesTheNextOneAtOnce) {
+    for (const char* request : {"d922009", "d912009", "d98200909"}) {
+        SCOPED_TRACE(request);
+        const auto asks = [request] {
+            SimController port;
+            port.send(request);
+            sim_RunUntil(3500);
+            simPanel_Press("left");
+            EXPECT_NE(port.ask("d922002", 1500).find(ANSWERED), std::string::npos);
+        };
+        const auto answered = [](Personality& pages) {
+            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, answered),
+                   simDmr_Radio(SIM_DMR_DIRECT, [] { sim_RunUntil(6000); })});
+    }
+}
+
 TEST(DmrServices, AnAlertForTheGatewayIsLeftToIt) {
     constexpr uint32_t GATEWAY = 2009;
     sim_PlayScript(

@@ -109,14 +109,8 @@ void dmrConv_OnDataDone(DmrJobResult result) {
 }
 
 void onSent(DmrJobResult result) {
-    const DmrConvTransmission& sent = self.transmission;
-    if (sent.kind == DMR_PDU_IP && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
+    if (self.transmission.kind == DMR_PDU_IP && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
-    if (sent.kind != DMR_PDU_STATUS || !(sent.flags & DMR_DATA_CONFIRMED)) return;
-    if (result == DMR_JOB_NO_ACCESS) dmrConv_TellResult({DMR_NO_REPEATER});
-    if (result == DMR_JOB_FAILED || result == DMR_JOB_NO_RESPONSE || result == DMR_JOB_PEER_FULL) {
-        dmrConv_TellResult({DMR_NOT_ANSWERED});
-    }
 }
 
 // The speech of others isn't over soon: only what has its turn behind them waits for its end.

@@ -3,13 +3,13 @@
 #include <optional>
 #include <utility>
 
-#include "pers/calls/callFlag.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelSettings.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
@@ -23,15 +23,24 @@
 
 namespace {
 
-struct StatusContext : OutgoingStatus {
-    bool hasBegun;
-    bool isAnswered;  // and may be tried again when it fails
-    bool isSpecial;
-    bool isFinished;
+// An own request, from its beginning until its outcome has been told. Others may run on top of it:
+// then the display is theirs, and the outcome waits until it is free.
+struct Request {
+    Requester requester;
+    ServiceKind serviceKind;
+    uint8_t user;
+    std::optional<CallRecord> shown;
+    bool isHidden;  // others have been shown since
+    bool isSecret;
+    std::optional<JobResult> outcome;
+    bool isTold;  // since its user has cancelled it
 };
-struct CallTypeContext : TypedCall {
-    bool hasBegun;
-    uint8_t lock;
+struct StatusRequest : Request {
+    OutgoingStatus status;
+    bool isAnswered;  // and may be tried again when it fails
+};
+struct TypedRequest : Request {
+    TypedCall call;
 };
 
 constinit struct {
@@ -41,69 +50,79 @@ constinit struct {
     uint16_t status;
     CountedText<33> statusText;
 
-    // What has begun. While others run on top of it the display is theirs, and its outcome waits.
-    const void* running;
-    std::optional<Requester> requester;
-    CallRecord shown;
-    bool isHidden;  // others have been shown since
-    std::optional<JobNotice> lateOutcome;
-    std::optional<DmrResult> lateResult;
-
+    Request* running;
+    Requester requester;  // of the last one that has begun
     TypedCall last;
     std::optional<OutgoingStatus> retry;
     std::optional<uint32_t> marked;
-
-    // By channel user: a request may outlive its service.
-    StatusContext sending[CHANNEL_USERS];
 } self{};
 
-// --- Notices
+// --- A request and its outcome
 
-void tell(Requester requester, JobClass jobClass, JobCode code, bool isSpecial = false) {
-    pers_PostResultNoticeFrom(requester, {.result = {jobClass, code, isSpecial}});
-}
-// An outcome raises an indication, which a service that is just being ended can't take.
-void tellLater(Requester requester, JobClass jobClass, JobCode code, bool isSpecial = false) {
-    osMsg_Call<tell>(TASK_ID_PERS, requester, jobClass, code, isSpecial);
-}
+Request& requestOf(void* data) { return *static_cast<Request*>(data); }
 
-Requester currentRequester() { return self.requester.value_or(pers_OwnRequester()); }
-
-void begin(const void* data, Requester requester) {
-    self.running = data;
-    self.requester = requester;
-    self.isHidden = false;
-}
-bool isBelowOthers() {
-    const bool isInCall = self.isHidden && callFlag_IsActive();
-    return self.running && (isInCall || pers_CurrentServiceData() != self.running);
+void begin(Request& request) {
+    request.user = CHANNEL_USER_NONE;
+    self.running = &request;
+    self.requester = request.requester;
 }
 
-ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
+// A transmission may end after its request.
+bool isRunning(uint8_t user) { return self.running && self.running->user == user; }
+
+void show(Request& request, const CallRecord& record) {
+    request.shown = record;
+    if (!request.isHidden) pers_PostRequest1c13(request.requester, record);
+}
+
+// The first one counts.
+void setOutcome(Request& request, JobClass jobClass, JobCode code) {
+    if (!request.outcome) request.outcome = {jobClass, code, request.isSecret};
+}
+void end(uint8_t user, Indication indication) {
+    if (isRunning(user)) pers_TellService(self.running->serviceKind, indication);
+}
+void endWith(uint8_t user, Indication indication, JobClass jobClass, JobCode code) {
+    if (isRunning(user)) setOutcome(*self.running, jobClass, code);
+    end(user, indication);
+}
+
+void tell(const Request& request, const JobResult& outcome) {
+    // An outcome alone would tell nobody what it is about. Whoever calls for help has other cares.
+    const bool isWanted = outcome.code != JOB_CANCELLED && !pers_AreBothFlagsSet();
+    if (request.isHidden && request.shown && isWanted) {
+        pers_PostRequest1c13(request.requester, *request.shown);
+    }
+    if (outcome.code == JOB_ACKNOWLEDGED || outcome.code == JOB_NOT_ANSWERED) {
+        pers_PostRequest1c1d(request.requester, CallFlag{.on = outcome.code == JOB_ACKNOWLEDGED});
+    }
+    pers_PostResultNoticeFrom(request.requester, {.result = outcome});
+}
+void refuse(Requester requester, JobCode code) {
+    pers_PostResultNoticeFrom(requester, {.result = {JOB_FAILED, code}});
+}
+
+ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void* data) {
     const ArbitrateAnswer answer = pers_ArbitrateForMessage(newcomer);
-    self.isHidden |= answer == ARBITRATE_NEST;
+    requestOf(data).isHidden |= answer == ARBITRATE_NEST;
     return answer;
 }
 
-void show(const CallRecord& record) {
-    self.shown = record;
-    if (!isBelowOthers()) pers_PostRequest1c13(currentRequester(), record);
-}
-// An outcome alone would tell nobody what it is about. Whoever calls for help has other cares.
-void showAgain() {
-    const bool isWanted = !pers_AreBothFlagsSet();
-    if (std::exchange(self.isHidden, false) && isWanted) {
-        pers_PostRequest1c13(currentRequester(), self.shown);
-    }
+// The end of others that have run on top of it, or while it waited, isn't its own.
+IndicationAnswer filter(Indication indication, void* data) {
+    const bool isOutcome =
+        indication >= INDICATION_STATUS_OVER && indication <= INDICATION_CALL_TYPE_DONE;
+    const bool isMeant = data == self.running && (isOutcome || indication == INDICATION_MAKE_WAY);
+    return isMeant ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
-void tellOutcome(const JobNotice& outcome) {
-    if (isBelowOthers()) {
-        self.lateOutcome = outcome;
-        return;
-    }
-    showAgain();
-    pers_PostResultNoticeFrom(currentRequester(), outcome);
+// The display is free again.
+bool release(void* data) {
+    Request& request = requestOf(data);
+    if (self.running == &request) self.running = nullptr;
+    setOutcome(request, JOB_FAILED, JOB_NOT_SENT);
+    if (!request.isTold) tell(request, *request.outcome);
+    return true;
 }
 
 CallRecord outgoingRecord(ChannelEntry channel, uint32_t callType, uint32_t number, bool toGroup) {
@@ -130,66 +149,64 @@ bool isCallOfOthersShown() {
     return pers_IsRequestLockTaken() && (current == SERVICE_NONE || pers_IsReceivedCall(current));
 }
 
-void sigCall_OnDmrResult(DmrResult result);
-
-// The display is free again.
-bool release(void* data) {
-    if (data != self.running) return true;
-    self.running = nullptr;
-    if (self.lateOutcome) tellOutcome(*std::exchange(self.lateOutcome, {}));
-    if (self.lateResult) sigCall_OnDmrResult(*std::exchange(self.lateResult, {}));
-    return true;
+// The user has cancelled it, or has left the question whether to try again. That may end, by a key
+// or by its time, just as somebody calls for help: his call stays.
+void sigCall_FinishStatus() {
+    Request* request = self.running;
+    self.retry.reset();
+    forgetPrepared();
+    if (isCallOfOthersShown() || (request && (request->isHidden || request->isTold))) return;
+    if (request) {
+        request->isTold = true;
+        pers_ChanUserSendRequest(request->user);
+    }
+    pers_PostResultNoticeFrom(self.requester, {.result = {JOB_CLEARED, JOB_CANCELLED}});
 }
 
 // --- A status
 
-void tellOf(const StatusContext& status, JobClass jobClass, JobCode code) {
-    tellOutcome({.result = {jobClass, code, status.isSpecial}});
-}
-void endStatus(Indication indication) { pers_TellService(SERVICE_STATUS, indication); }
+const StatusRequest& runningStatus() { return *static_cast<const StatusRequest*>(self.running); }
 
 void sigCall_OnStatusStarted(uint8_t user, uintptr_t) {
-    const StatusContext& status = self.sending[user];
+    if (!isRunning(user)) return;
+    const StatusRequest& request = runningStatus();
+    const OutgoingStatus& status = request.status;
     CallRecord record =
         outgoingRecord(status.channel, REQUESTED_STATUS, status.number, status.toGroup);
     if (!pers_TryTakeRequestLock(0, &record.holdsRequestLock)) sysErr_Record(395);
-    if (status.isSpecial) record.style = CALL_STYLE_SECRET;
+    if (request.isSecret) record.style = CALL_STYLE_SECRET;
     record.slot.name.set(status.text.text);
     record.slot.number = status.value;
-    show(record);
+    show(*self.running, record);
 }
 
 void sigCall_OnStatusRejectedByCp(uint8_t user, uintptr_t, uint32_t reasons) {
     const bool isOffered = !(reasons & TX_REFUSED_NO_SIGNALLING);
-    tellOf(self.sending[user], JOB_FAILED, isOffered ? JOB_NOT_SENT : JOB_NOT_ALLOWED);
-    endStatus(INDICATION_STATUS_OVER);
+    endWith(user, INDICATION_STATUS_OVER, JOB_FAILED, isOffered ? JOB_NOT_SENT : JOB_NOT_ALLOWED);
 }
 
 void sigCall_OnStatusCompleted(uint8_t user, uintptr_t) {
-    const StatusContext& status = self.sending[user];
-    tellOf(status, JOB_CLEARED, status.isAnswered ? JOB_STATUS_DELIVERED : JOB_STATUS_SENT);
-    if (status.isAnswered)
-        sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
-    endStatus(INDICATION_STATUS_SENT);
+    const bool isAnswered = isRunning(user) && runningStatus().isAnswered;
+    if (isAnswered) sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
+    endWith(user, INDICATION_STATUS_SENT, JOB_CLEARED,
+            isAnswered ? JOB_STATUS_DELIVERED : JOB_STATUS_SENT);
 }
 
-// Where an answer was due, DMR's result follows and tells the user.
 void sigCall_OnStatusFailed(uint8_t user, uintptr_t, uint32_t reasons) {
-    const StatusContext& status = self.sending[user];
+    JobCode code = JOB_NOT_SENT;
     if (reasons & TX_REFUSED_BY_RECEIVER) {
-        tellOf(status, JOB_FAILED, JOB_RECEIVER_FULL);
-    } else if (status.isAnswered && !(reasons & TX_REFUSED_BUSY)) {
-        self.retry = status;
-    } else {
-        const bool noRepeater = reasons & TX_FAILED_NO_REPEATER;
-        tellOf(status, JOB_FAILED, noRepeater ? JOB_NO_REPEATER : JOB_NOT_SENT);
+        code = JOB_RECEIVER_FULL;
+    } else if (reasons & TX_FAILED_NO_REPEATER) {
+        code = JOB_NO_REPEATER;
+    } else if (isRunning(user) && runningStatus().isAnswered && !(reasons & TX_REFUSED_BUSY)) {
+        code = JOB_NOT_ANSWERED;
+        self.retry = runningStatus().status;
     }
-    endStatus(INDICATION_STATUS_OVER);
+    endWith(user, INDICATION_STATUS_OVER, JOB_FAILED, code);
 }
 
 void sigCall_OnStatusReleased(uint8_t user, uintptr_t) {
-    tellOf(self.sending[user], JOB_FAILED, JOB_STATUS_SENT);
-    endStatus(INDICATION_STATUS_OVER);
+    endWith(user, INDICATION_STATUS_OVER, JOB_FAILED, JOB_STATUS_SENT);
 }
 
 constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusRejectedByCp,
@@ -197,59 +214,28 @@ constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusR
                                       sigCall_OnStatusReleased};
 
 void sigCall_OnStatusStart(void* data) {
-    auto& status = *static_cast<StatusContext*>(data);
-    status.hasBegun = true;
-    begin(data, status.requester);
+    begin(requestOf(data));
+    const OutgoingStatus& status = runningStatus().status;
     const DataSendBlock block{.dataKind = DATA_STATUS,
                               .status = status.value,
                               .destination = status.number,
                               .group = status.toGroup};
-    const uint8_t user = cpReq_SendBlock40(0, statusOps, false, block, status.txKind, false);
-    if (user < CHANNEL_USERS) self.sending[user] = status;
-}
-
-void sigCall_OnStatusRefused(Requester requester, void* data) {
-    const auto& status = *static_cast<const StatusContext*>(data);
-    if (!status.isFinished) tellLater(requester, JOB_FAILED, JOB_NOT_SENT, status.isSpecial);
-}
-
-// The question whether to try again may end, by a key or by its time, just as somebody calls for
-// help. That call stays.
-void sigCall_FinishStatus() {
-    if (isCallOfOthersShown() || isBelowOthers()) {
-        self.retry.reset();
-        return forgetPrepared();
-    }
-    tellLater(currentRequester(), JOB_CLEARED, JOB_CANCELLED);
-    self.retry.reset();
-    forgetPrepared();
-}
-
-// The end of others that have run on top of it, or while it waited, isn't its own.
-template <class Context>
-IndicationAnswer sigCall_StatusFilter(Indication indication, void* data) {
-    const bool isOutcome =
-        indication >= INDICATION_STATUS_OVER && indication <= INDICATION_CALL_TYPE_DONE;
-    const bool isMeant = static_cast<const Context*>(data)->hasBegun &&
-                         (isOutcome || indication == INDICATION_MAKE_WAY);
-    return isMeant ? INDICATION_ACCEPTED : INDICATION_IGNORED;
+    self.running->user = cpReq_SendBlock40(0, statusOps, false, block, status.txKind, false);
 }
 
 ArbitrateAnswer sigCall_StatusArbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     const ArbitrateAnswer answer = arbitrate(forNewcomer, newcomer, data);
     if (newcomer != SERVICE_EMERGENCY_CHANNEL) return answer;
-    static_cast<StatusContext*>(data)->isFinished = true;
-    sigCall_FinishStatus();
+    setOutcome(requestOf(data), JOB_CLEARED, JOB_CANCELLED);
+    self.retry.reset();
+    forgetPrepared();
     return ARBITRATE_YIELD;
 }
 
 constexpr ServiceHandlers statusService = {
     .start = sigCall_OnStatusStart,
-    .end = [](Requester requester, void* data,
-              uint32_t) { sigCall_OnStatusRefused(requester, data); },
-    .filter = sigCall_StatusFilter<StatusContext>,
+    .filter = filter,
     .arbitrate = sigCall_StatusArbitrate,
-    .rejected = sigCall_OnStatusRefused,
     .releaseData = release,
 };
 
@@ -278,30 +264,21 @@ ServiceKind serviceOf(uint32_t callType) {
     return SERVICE_NONE;
 }
 
-void endTyped(uintptr_t serviceKind, Indication indication) {
-    pers_TellService(static_cast<ServiceKind>(serviceKind), indication);
-}
+void failTyped(uint8_t user) { end(user, INDICATION_CALL_TYPE_FAILED); }
 
 constexpr ChannelUserOps typeOps = {
-    .refused =
-        [](uint8_t, uintptr_t serviceKind, uint32_t) {
-            tellOutcome({.result = {JOB_FAILED, JOB_NOT_SENT}});
-            endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED);
-        },
-    .ended = [](uint8_t,
-                uintptr_t serviceKind) { endTyped(serviceKind, INDICATION_CALL_TYPE_DONE); },
-    .aborted = [](uint8_t, uintptr_t serviceKind,
-                  uint32_t) { endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED); },
-    .released = [](uint8_t,
-                   uintptr_t serviceKind) { endTyped(serviceKind, INDICATION_CALL_TYPE_FAILED); },
+    .refused = [](uint8_t user, uintptr_t, uint32_t) { failTyped(user); },
+    .ended = [](uint8_t user, uintptr_t) { end(user, INDICATION_CALL_TYPE_DONE); },
+    .aborted = [](uint8_t user, uintptr_t, uint32_t) { failTyped(user); },
+    .released = [](uint8_t user, uintptr_t) { failTyped(user); },
 };
 
 void sigCall_OnTypeStart(void* data) {
-    auto& call = *static_cast<CallTypeContext*>(data);
-    call.hasBegun = true;
-    begin(data, call.requester);
-    if (sigTx_IsBusy() || !pers_TryTakeRequestLock(0, &call.lock)) {
-        tell(call.requester, JOB_FAILED, JOB_NOT_STARTED);
+    begin(requestOf(data));
+    const TypedCall& call = static_cast<const TypedRequest*>(self.running)->call;
+    CallRecord record = outgoingRecord(call.channel, call.callType, call.number, false);
+    if (sigTx_IsBusy() || !pers_TryTakeRequestLock(0, &record.holdsRequestLock)) {
+        setOutcome(*self.running, JOB_FAILED, JOB_NOT_STARTED);
         pers_RaiseIndication(INDICATION_CALL_TYPE_REFUSED);
         return;
     }
@@ -311,63 +288,47 @@ void sigCall_OnTypeStart(void* data) {
                         .options = SIGNALLING_WITHOUT_LEAD,
                         .lastWord = call.callType};
     if (persRxOverride_IsOnFor(call.channel)) item.options |= SIGNALLING_WITHOUT_PREAMBLE;
-    cpReq_SendBlock24(serviceOf(call.callType), typeOps, false, item, TX_KIND_AUTOMATIC,
-                      pers_AreBothFlagsSet());
-    CallRecord record = outgoingRecord(call.channel, call.callType, call.number, false);
-    record.holdsRequestLock = call.lock;
-    show(record);
+    self.running->user =
+        cpReq_SendBlock24(0, typeOps, false, item, TX_KIND_AUTOMATIC, pers_AreBothFlagsSet());
+    show(*self.running, record);
 }
 
-// The outcome of the call before may free the lock when this one has begun.
-IndicationAnswer sigCall_TypeFilter(Indication indication, void* data) {
-    const auto& call = *static_cast<const CallTypeContext*>(data);
-    if (indication == INDICATION_CALL_TYPE_FAILED) {
-        pers_PostRequest1c14(call.requester, RequestLockFree{.value = call.lock});
-    }
-    return sigCall_StatusFilter<CallTypeContext>(indication, data);
-}
-
-void sigCall_OnTypeRejected(Requester requester, void*) {
-    tellLater(requester, JOB_FAILED, JOB_NOT_ANSWERED);
-    pers_PostRequest1c1d(requester, CallFlag{.on = false});
+void sigCall_OnTypeRejected(Requester, void* data) {
+    setOutcome(requestOf(data), JOB_FAILED, JOB_NOT_ANSWERED);
 }
 
 constexpr ServiceHandlers typeService = {
     .start = sigCall_OnTypeStart,
     .end = [](Requester requester, void* data,
               uint32_t) { sigCall_OnTypeRejected(requester, data); },
-    .filter = sigCall_TypeFilter,
+    .filter = filter,
     .arbitrate = arbitrate,
     .rejected = sigCall_OnTypeRejected,
     .releaseData = release,
 };
 
+// It comes before the end of the transmission.
 void sigCall_OnDmrResult(DmrResult result) {
-    if (isBelowOthers()) {
-        self.lateResult = result;
-        return;
-    }
-    if (result.outcome != DMR_CANCELLED) showAgain();
-    const Requester requester = currentRequester();
+    const auto tellLater = [](JobClass jobClass, JobCode code) {
+        if (self.running) setOutcome(*self.running, jobClass, code);
+    };
     const bool wasMonitor = self.last.callType == REQUESTED_MONITOR;
     switch (result.outcome) {
         case DMR_ANSWERED:
             if (wasMonitor) self.marked = result.target;
-            pers_PostRequest1c1d(requester, CallFlag{.on = true});
             self.last = {};
-            return tellLater(requester, JOB_CLEARED, JOB_ACKNOWLEDGED);
+            return tellLater(JOB_CLEARED, JOB_ACKNOWLEDGED);
         case DMR_REFUSED:
-            return tellLater(requester, JOB_CLEARED, JOB_NOT_ALLOWED);
+            return tellLater(JOB_CLEARED, JOB_NOT_ALLOWED);
         case DMR_NOT_ANSWERED:
             if (wasMonitor) self.marked.reset();
-            pers_PostRequest1c1d(requester, CallFlag{.on = false});
-            return tellLater(requester, JOB_FAILED, JOB_NOT_ANSWERED);
+            return tellLater(JOB_FAILED, JOB_NOT_ANSWERED);
         case DMR_CANCELLED:
             self.last = {};
-            return tellLater(requester, JOB_CLEARED, JOB_CANCELLED);
+            return tellLater(JOB_CLEARED, JOB_CANCELLED);
         case DMR_NO_REPEATER:
             self.last = {};
-            return tellLater(requester, JOB_FAILED, JOB_NO_REPEATER);
+            return tellLater(JOB_FAILED, JOB_NO_REPEATER);
     }
 }
 
@@ -454,7 +415,7 @@ void tryAgain(Requester requester) {
     } else if (self.retry) {
         sigCall_RetryPendingStatus();
     } else {
-        tell(requester, JOB_FAILED, JOB_NOT_STARTED);
+        refuse(requester, JOB_NOT_STARTED);
     }
 }
 
@@ -496,7 +457,7 @@ void sigCall_OnTypeRequest(const CallTypeRequest& request) {
     const ParamField* permission = permissionOf(request.callType);
     if (!permission) sysErr_Record(862, request.callType);
     if (!permission || !dbGet_ProfileOf(request.channel, *permission)) {
-        return tell(requester, JOB_FAILED, JOB_NOT_ALLOWED);
+        return refuse(requester, JOB_NOT_ALLOWED);
     }
     if (request.callType == REQUESTED_STATUS) {
         constexpr uint8_t HOST_CONTROLLER = 1;
@@ -526,28 +487,34 @@ constexpr MsgRow messages[] = {
 void sigCall_StartStatus(const OutgoingStatus& status) {
     self.last = {};
     self.retry.reset();
-    auto* context = osHeap_New<StatusContext>();
-    static_cast<OutgoingStatus&>(*context) = status;
+    auto* request = osHeap_New<StatusRequest>();
+    request->requester = status.requester;
+    request->serviceKind = SERVICE_STATUS;
+    request->status = status;
     const ChannelEntry channel = textMsg_ResolveChannel(status.number, nullptr, status.channel);
-    context->channel = channel;
-    context->isSpecial =
+    request->status.channel = channel;
+    request->isSecret =
         profSet_AStatusAsksWhoSent(channel) && (status.value == profSet_SpecialStatusB(channel) ||
                                                 status.value == profSet_SpecialStatusA(channel));
-    context->isAnswered =
-        !context->isSpecial && !status.toGroup && dbGet_ProfileOf(channel, profile_statusAnswer);
-    pers_StartService(channel, SERVICE_STATUS, status.requester, context, statusService);
+    request->isAnswered =
+        !request->isSecret && !status.toGroup && dbGet_ProfileOf(channel, profile_statusAnswer);
+    pers_StartService(channel, SERVICE_STATUS, status.requester, static_cast<Request*>(request),
+                      statusService);
 }
 
 void sigCall_StartByType(const TypedCall& call) {
     const ServiceKind serviceKind = serviceOf(call.callType);
     if (serviceKind == SERVICE_NONE) {
         sysErr_Record(484, call.callType);
-        return sigCall_OnTypeRejected(call.requester, nullptr);
+        return tell(Request{.requester = call.requester}, {JOB_FAILED, JOB_NOT_ANSWERED});
     }
     self.last = call;
-    auto* context = osHeap_New<CallTypeContext>();
-    static_cast<TypedCall&>(*context) = call;
-    pers_StartService(call.channel, serviceKind, call.requester, context, typeService);
+    auto* request = osHeap_New<TypedRequest>();
+    request->requester = call.requester;
+    request->serviceKind = serviceKind;
+    request->call = call;
+    pers_StartService(call.channel, serviceKind, call.requester, static_cast<Request*>(request),
+                      typeService);
 }
 
 void sigCall_SetCurrentType(uint32_t callType) { self.type = callType; }
