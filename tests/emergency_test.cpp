@@ -849,9 +849,13 @@ TEST(Emergency, IsNotRepeatedBehindEachAnswer) {
     constexpr uint32_t OVER_MS = 2500, PAUSE_MS = 300, END_MS = 42'000;
     constexpr struct {
         const char *channel, *call;
-    } rows[] = {{"g010005", "r0211009"}, {"g040001", "r60110FF07"}};
+        uint32_t talksAtMs;
+    } rows[] = {{"g010005", "r0211009", 9000},
+                {"g010005", "r0211009", 6400},  // while the call goes out
+                {"g040001", "r60110FF07", 9000},
+                {"g040001", "r60110FF07", 6400}};
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.channel);
+        SCOPED_TRACE(testing::Message() << row.channel << " " << row.talksAtMs);
         const auto talksFrom = [&](uint32_t beginMs, const char* command) {
             return [&, beginMs, command] {
                 SimController port;
@@ -872,8 +876,9 @@ TEST(Emergency, IsNotRepeatedBehindEachAnswer) {
             EXPECT_GE(calls, 1) << heard;
             EXPECT_LE(calls, 3) << heard;
         };
-        sim_Fleet(
-            {{talksFrom(9000, "f20")}, {talksFrom(9000 + OVER_MS + PAUSE_MS, "g3")}, {listens}});
+        sim_Fleet({{talksFrom(row.talksAtMs, "f20")},
+                   {talksFrom(row.talksAtMs + OVER_MS + PAUSE_MS, "g3")},
+                   {listens}});
     }
 }
 

@@ -99,7 +99,7 @@ TEST(Mdc1200, ARevivedUserMayCallForHelpAtOnce) {
 
 TEST(Mdc1200, WhoIsAlarmedHearsTheMicrophoneBehindItAlsoOnAQuietChannel) {
     constexpr uint16_t IDENTIFIED = 4;
-    constexpr uint32_t CALLS_MS = 38'000;
+    constexpr uint32_t CALLS_MS = 42'000;
     const std::string calls = "r60110FF07D1 r60110FF07D1 r60110FF07D1";
     const auto hears = [] { EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text(); };
     sim_PlayScript(

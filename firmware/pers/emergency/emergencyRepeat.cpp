@@ -16,7 +16,6 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/numbers.h"
-#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
@@ -26,28 +25,34 @@ namespace {
 
 // Behind each transmission the radio needs a moment to notice that others talk.
 constexpr uint32_t LOOK_MS = 600;
-constexpr uint32_t TX_END_MS = 400;  // at most, unless the user talks on
 constexpr uint32_t SPREAD_MS = 300;  // between two who have waited for the same end
-constexpr uint32_t MOST_UNCOUNTED = 10;
+
+// Whoever calls for help wants to be noticed at once, and from then on to talk with those who have
+// noticed him. So calls over which others talk are repeated as soon as they have ended, until one
+// has had the channel for itself, or so many have been made.
+constexpr uint32_t MOST_IN_HASTE = 7;
 
 enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
-
-// Once a call has been heard, others who talk answer it, and later calls are in no haste.
-enum CallFate : uint8_t { FATE_UNKNOWN, FATE_HEARD, FATE_COVERED };
 
 constinit struct {
     EmergRepeatState state;
     uint32_t calls;
-    uint32_t uncounted;  // since others have talked over them
     bool wasOnAir;
-    uint64_t calledMs;  // the end of the latest one
-    uint32_t waitMs;    // that remain behind the timer
-    CallFate fate;      // covered by others, the call is soon repeated
+    uint32_t waitMs;  // that remain behind the timer
+    bool isCovered;   // others talked, too, while the latest one went out
+    bool wasHeard;    // one had the channel for itself
     SoftTimer* timer;
 } self{};
 
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
-bool hasCallsLeft() { return !isCounted() || self.calls < emergency_Setting(emergency_callCount); }
+// There the radio itself repeats an alarm that others have covered.
+bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
+
+bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
+bool hasCallsLeft() {
+    if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
+    return isInHaste() && !emergencyTurn_DoOthersTalk();
+}
 
 bool hasSignalling(ChannelEntry channel) {
     const uint16_t kind = dbGet_KindOfChannel(channel);
@@ -65,12 +70,6 @@ bool wantsAnswer(ChannelEntry channel) {
     return false;
 }
 
-// On analog channels somebody may have answered him already. On DMR an alarm is acknowledged.
-bool hasSpokenSinceCall() {
-    const uint64_t sinceMs = osClock_Milliseconds() - self.calledMs;
-    return sinceMs > LOOK_MS + TX_END_MS && !dbGet_IsDmrChannel(emergency_Record().channel);
-}
-
 // The teardown is told first, since the emergency may start the next one in its own step.
 void emergRepeat_Reset() {
     emergRepeat_Clear();
@@ -82,7 +81,6 @@ void emergRepeat_Reset() {
 void emergRepeat_Wait() {
     self.state = ER_PAUSED;
     self.wasOnAir = true;
-    self.calledMs = osClock_Milliseconds();
     self.waitMs = emergencyTurn_BeginPause(emergency_Setting(emergency_callPauseMs));
     linkSlot_DeferDmr(false);
     emergRepeat_Resume();
@@ -104,9 +102,8 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
         return emergRepeat_End(true);
     }
     self.calls++;
-    // On DMR it has gone out until they have ended, unless the user speaks now.
-    const bool isRepeated = dbGet_IsDmrChannel(emergency_Record().channel) && !linkSlot_AnyBusy();
-    if (isRepeated && self.fate == FATE_COVERED) self.fate = FATE_UNKNOWN;
+    // There it has gone out until they have ended, unless the user speaks now.
+    if (isOnDmr() && !linkSlot_AnyBusy()) self.isCovered = false;
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());
@@ -128,8 +125,7 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
-    if (self.fate != FATE_HEARD) self.fate = othersTalk ? FATE_COVERED : FATE_UNKNOWN;
+    self.isCovered = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -146,8 +142,8 @@ void emergRepeat_Start() {
         sysErr_Record(659, self.state);
         return;
     }
-    self.state = ER_WAITING;
-    self.timer = osTimer_CreateEventForTask(PERS_EMERGENCY_REPEAT, TASK_ID_PERS);
+    self = {.state = ER_WAITING,
+            .timer = osTimer_CreateEventForTask(PERS_EMERGENCY_REPEAT, TASK_ID_PERS)};
     const bool calls = emergency_Setting(emergency_calls) != EMERGENCY_CALLS_NONE;
     if (!calls || !hasSignalling(emergency_Record().channel)) return emergRepeat_End(true);
     emergRepeat_SendOne();
@@ -164,28 +160,23 @@ void emergRepeat_End(bool answered) {
 
 void emergRepeat_OnTimerMessage() {
     if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
-    if (self.fate == FATE_UNKNOWN) {
-        const bool isCovered = emergencyTurn_DoOthersTalk() && !hasSpokenSinceCall();
-        self.fate = isCovered ? FATE_COVERED : FATE_HEARD;
-    }
-    if (self.fate == FATE_HEARD && self.waitMs != 0) {
-        return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
+    if (self.waitMs != 0) {
+        self.isCovered |= emergencyTurn_DoOthersTalk();
+        self.wasHeard |= !self.isCovered;
+        if (!isInHaste()) return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
     if (emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) return;
-    const bool isCovered = self.fate == FATE_COVERED;
-    if (isCovered && !emergencyTurn_DoOthersTalk() && self.uncounted < MOST_UNCOUNTED) {
-        self.uncounted++;
-        self.calls--;
-    }
     emergRepeat_SendOne();
 }
 
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
-    if (self.state != ER_WAITING || self.fate != FATE_COVERED) return;
+    if (self.state != ER_WAITING || !isInHaste()) return;
     osTimer_Start(self.timer, 1 + baseLib_Random(SPREAD_MS));
 }
+
+void emergRepeat_OnSpeech() { self.wasHeard |= !self.isCovered && !isOnDmr(); }
 
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING) return;
@@ -197,7 +188,7 @@ void emergRepeat_Pause() {
 void emergRepeat_Resume() {
     if (self.state != ER_PAUSED || pers_IsChannelActivityOn() || pers_ChanUserAnyActive()) return;
     self.state = ER_WAITING;
-    osTimer_Start(self.timer, LOOK_MS);
+    osTimer_Start(self.timer, LOOK_MS + baseLib_Random(SPREAD_MS));
 }
 
 bool emergRepeat_IsRunning() {

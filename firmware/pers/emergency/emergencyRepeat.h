@@ -11,6 +11,7 @@ void emergRepeat_OnTimerMessage();
 void emergRepeat_Pause();
 void emergRepeat_Resume();
 void emergRepeat_OnChannelFree();  // those who have talked over a call have ended
+void emergRepeat_OnSpeech();       // its user talks: who talks behind him answers
 
 bool emergRepeat_IsRunning();     // another call will follow
 bool emergRepeat_AwaitsAnswer();  // its call has been on air

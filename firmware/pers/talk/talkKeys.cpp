@@ -20,6 +20,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/directory/dirReq.h"
 #include "pers/emergency/emergencyChannel.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/messages/sendJob.h"
@@ -165,6 +166,7 @@ void open(Key& key) {
     if (isBarred(key)) return refuse(key);
     if (self.defersDmr && isOnDmrChannel()) return dmrConv_PostSpeechWaits(true);
     key.state = KEY_TRANSMITS;
+    if (self.emergency) emergRepeat_OnSpeech();
     linkMachine_Submit({.key = key.index,
                         .priority = setting(key, transmitKey_priority),
                         .emergency = self.emergency,
