@@ -700,6 +700,20 @@ TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
     }
 }
 
+TEST(DmrSiteCalls, WhoseTextEndsAsHisSiteDiesIsAtTheOtherInTime) {
+    SimSite site("dmr"), other("dmr", 2);
+    other.type("level -140");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     radio.send("810007D200F74869");
+                     simDmr_At(0.2);
+                     site.type("level -140");
+                     other.type("level -70");
+                     simDmr_At(1.5);
+                     radio.send("86");
+                     EXPECT_EQ(simDmr_WhereAt(7), "21/1 idle");
+                 }});
+}
+
 // The dispatcher has called group 102, and the radio has pressed PTT half a second after the
 // message.
 TEST(DmrSiteCalls, WhatTheSiteSaysOnThePayloadChannel) {

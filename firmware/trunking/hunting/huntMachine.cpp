@@ -651,7 +651,6 @@ void hunt_OnCallEnd(uint16_t controlChannel) {
         } else if (hasService()) {
             hunt_StartErrorRate();
             hunt_StartErrCheck();
-            hunt_StartSysCheckService();
             hunt_OpsResumeService();
         }
         hunt_RunPendingHunt();
