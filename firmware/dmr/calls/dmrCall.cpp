@@ -357,6 +357,11 @@ void dmrCall_Stop(void (*done)()) {
     onStopped();
 }
 
+void dmrCall_OnNewSite() {
+    if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
+    if (self.phase == DMR_CALL_INCOMING) dmrIncoming_OnNewSite();
+}
+
 void dmrCall_Route(uint16_t channelWord, const DmrMsg& message) {
     if (self.phase == DMR_CALL_STOPPED) return;
     if (!hunt_IsInService() && !cannotWait(message)) return;

@@ -9,6 +9,7 @@
 
 void dmrCall_Start(const SignallingStartParams& params);
 void dmrCall_Stop(void (*done)());
+void dmrCall_OnNewSite();  // it knows nothing of a call that the former one was setting up
 
 // --- What is received
 

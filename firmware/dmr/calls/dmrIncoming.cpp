@@ -323,4 +323,9 @@ void dmrIncoming_AnswerFromCallManager(bool declines) {
     dmrIncoming_Answer(declines);
 }
 
+void dmrIncoming_OnNewSite() {
+    if (!self.call.isClosing) dmrIncoming_ReportEnd();
+    dmrIncoming_End(TERM_CLEAR_NO_SERVICE);
+}
+
 void dmrIncoming_Stop() { dmrIncoming_End(TERM_CLEAR_NORMAL); }

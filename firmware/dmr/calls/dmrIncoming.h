@@ -17,4 +17,5 @@ void dmrIncoming_AnswerOffer(DmrOfferKind kind, DmrReason reason);
 void dmrIncoming_WithdrawOwnCall(uint32_t called);
 
 void dmrIncoming_AnswerFromCallManager(bool declines);
+void dmrIncoming_OnNewSite();
 void dmrIncoming_Stop();

@@ -406,6 +406,15 @@ bool dmrOutgoing_IsGroupTarget(uint32_t group) {
            (kind == DMR_SERVICE_GROUP_VOICE || kind == DMR_SERVICE_GROUP_DATA);
 }
 
+// What the former site has taken is asked for again, but for a message, which may have arrived.
+void dmrOutgoing_OnNewSite() {
+    if (!isCall() || dmrRa_IsActive(DMR_RA_CALLS)) return;
+    if (self.cancels) return giveUp(self.cancelEvent);
+    baseLib_TimeoutCancel(&self.response);
+    self.rings = false;
+    dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
+}
+
 // For an offered call the request only steps back: it goes on if nobody takes that one.
 void dmrOutgoing_Cancel() {
     if (!self.hasOffered) return dmrOutgoing_OnTimeout(false);

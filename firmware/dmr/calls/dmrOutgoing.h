@@ -27,6 +27,7 @@ bool dmrOutgoing_IsIdle();
 bool dmrOutgoing_AsksForData();                  // and not only whether it is taken
 bool dmrOutgoing_IsGroupTarget(uint32_t group);  // of the call that is being set up
 
+void dmrOutgoing_OnNewSite();
 void dmrOutgoing_Cancel();
 void dmrOutgoing_OnGuardExpiry();
 void dmrOutgoing_Stop();

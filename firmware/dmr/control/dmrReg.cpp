@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "dmr/calls/dmrCall.h"
 #include "dmr/calls/dmrTrafficEvents.h"
 #include "dmr/control/dmrAuth.h"
 #include "dmr/control/dmrBearer.h"
@@ -191,6 +192,7 @@ void onAccepted(bool withGroup) {
     storeRegistration(self.request.systemCode);
     dmrHunt_ArmSiteNotice();
     dmrReg_StartRefreshTimer();
+    if (self.request.kind == REGISTRATION_RANDOM_ACCESS) dmrCall_OnNewSite();
     finish(REGISTRATION_ACCEPTED, withGroup);
 }
 
