@@ -80,6 +80,8 @@ TEST(Alarm, ARadioThatStaysDownCallsForHelp) {
         EXPECT_EQ(after(0).find("warning"), std::string::npos);
         lie();
         EXPECT_EQ(after(15'000), "watching warning ");
+        simPanel_Press("left");  // he still can, so it begins anew
+        EXPECT_EQ(after(12'000), "watching warning ");
         stand();
         EXPECT_EQ(after(10'000), "idle ");
         lie();
@@ -204,6 +206,24 @@ TEST(Alarm, IsSwitchedByUserAndChannel) {
         EXPECT_EQ(after(70'000), "warning alarm call ");
         pers_Post(AlarmEnable{.enabled = 0});
         EXPECT_EQ(after(10), "busy ");
+    }));
+}
+
+TEST(Alarm, WhoeverHasSwitchedItOffMayLieDown) {
+    const Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        overhear();
+        for (const uint32_t lyingMs : {0, 5000, 14'000}) {  // then it watches, and then it warns
+            pers_Post(AlarmEnable{.enabled = 1});
+            lie();
+            sim_RunFor(lyingMs);
+            pers_Post(AlarmEnable{.enabled = 0});
+            EXPECT_TRUE(after(1000).ends_with("off ")) << lyingMs;
+            EXPECT_EQ(after(60'000), "") << lyingMs;
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu") << lyingMs;
+            stand();
+            sim_RunFor(1000);
+        }
     }));
 }
 

@@ -298,6 +298,19 @@ TEST(DmrSiteService, ItRegistersAgainWhenAllAreAskedToButNotDuringACall) {
     });
 }
 
+// The site may have started anew.
+TEST(DmrSiteService, ARadioOfWhichItsSiteKnowsNothingRegistersAgain) {
+    const SimSite site("dmr");
+    alone([&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(2000);
+        site.type("reply A0 00 00 5A 0007D1 000065");
+        EXPECT_FALSE(callsGroup(radio, site));
+        EXPECT_TRUE(radio.awaitSite(site, REGISTERS, 1000, 2)) << site.printed();
+        EXPECT_TRUE(callsGroup(radio, site)) << site.printed();
+    });
+}
+
 TEST(DmrSiteService, AnAnnouncedTimerEndsACall) {
     const SimSite site("dmr");
     alone([&](TrunkedRadio& radio) {

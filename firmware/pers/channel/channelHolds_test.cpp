@@ -41,6 +41,9 @@ TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
             EXPECT_EQ(talksOn(), function == FUNCTION_TALK_AROUND ? 4302u : 4402u);
             ask(FunctionRequest{.function = function, .action = FUNCTION_OFF});
             EXPECT_EQ(talksOn(), 4302u);
+            ask(ChannelRequest{.entry = SIMPLEX});
+            ask(ChannelRequest{.entry = REPEATER});
+            EXPECT_EQ(talksOn(), 4302u) << "it has been switched off";
         }
     }));
 }
