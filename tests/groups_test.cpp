@@ -183,6 +183,22 @@ TEST_P(AtASite, TheUserTakesHisTimeOverAText) {
     });
 }
 
+TEST_P(AtASite, ATextThatIsWrittenWithoutServiceGoesOutOnceThereIsSome) {
+    run([&](TrunkedRadio& radio) {
+        site.type("level -140");
+        radio.listen(15'000);
+        ASSERT_TRUE(shows("No service"));
+        user_Chooses("Texts/New text");
+        user_Presses("4 6 right");
+        user_Chooses("Send/Number");
+        user_Presses(GetParam().system == SIM_DMR ? "2 0 0 0 right" : "3 9 right");
+        radio.listen(2000);
+        site.type("level -60");
+        EXPECT_TRUE(radio.awaitSite(site, "dispatcher: text \"Gm\"", 10'000)) << simPanel_Text();
+        radio.listen(2000);
+    });
+}
+
 // A data terminal would take it.
 TEST_P(AtASite, ATextThatFindsNoRoomIsDeclined) {
     constexpr size_t ROOM = 8;
