@@ -577,8 +577,8 @@ void FleetUser::calmDownUntil(uint32_t ms) {
         panel(*this, command);
     application.reset();
     for (const RadioFunction function : switchable) set(*this, function, FUNCTION_OFF);
-    // What the others did last takes a while to get here.
-    for (const uint32_t leftMs : {65'000, 40'000, 15'000}) {
+    // What the others did last takes a while to get here, a minute for whom his site has refused.
+    for (const uint32_t leftMs : {65'000, 40'000, 15'000, 6000}) {
         waitUntil(ms - leftMs);
         for (const FleetPlace site : {AT_DMR_SITE, AT_MPT_SITE, AT_REPEATER}) {
             typeAtSite(*this, site, "level -70");
