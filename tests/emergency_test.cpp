@@ -789,8 +789,8 @@ TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
         uint32_t keyUntilMs;  // 0: on DMR the radio itself repeats the call until they have ended
         uint32_t endMs;
     } rows[] = {{"g010005", 0, 9000},  // the call takes two seconds
-                {"g010005", 0, 7000},    {"g040001", 0, 9000},   {"g020001", 7500, 9000},
-                {"g020001", 9100, 9000}, {"g020002", 7500, 9000}};
+                {"g010005", 0, 7000},    {"g040001", 0, 9000},    {"g020001", 7500, 9000},
+                {"g020001", 7500, 7600}, {"g020001", 9100, 9000}, {"g020002", 7500, 9000}};
     const SimSite repeater("repeater");
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.endMs);

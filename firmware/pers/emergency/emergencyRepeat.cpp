@@ -45,9 +45,6 @@ constinit struct {
 } self{};
 
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
-// There the radio itself repeats an alarm that others have covered.
-bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
-
 bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
 bool hasCallsLeft() {
     if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
@@ -102,8 +99,6 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
         return emergRepeat_End(true);
     }
     self.calls++;
-    // There it has gone out until they have ended, unless the user speaks now.
-    if (isOnDmr() && !linkSlot_AnyBusy()) self.isCovered = false;
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());
@@ -125,7 +120,9 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    self.isCovered = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
+    const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
+    // A DMR alarm outlasts them by itself, unless its user wants to talk.
+    self.isCovered = othersTalk && !dbGet_IsDmrChannel(record.channel);
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -176,7 +173,10 @@ void emergRepeat_OnChannelFree() {
     osTimer_Start(self.timer, 1 + baseLib_Random(SPREAD_MS));
 }
 
-void emergRepeat_OnSpeech() { self.wasHeard |= !self.isCovered && !isOnDmr(); }
+void emergRepeat_OnSpeech() {
+    self.isCovered |= emergencyTurn_DoOthersTalk();
+    self.wasHeard |= !self.isCovered;
+}
 
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING) return;
