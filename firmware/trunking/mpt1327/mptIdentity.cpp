@@ -1,8 +1,8 @@
 #include "trunking/mpt1327/mptIdentity.h"
 
 #include "trunking/codewords/mptParams.h"
+#include "trunking/codewords/mptTemplates.h"
 #include "trunking/hunting/huntChannel.h"
-#include "trunking/mpt1327/mptCall.h"
 #include "trunking/mpt1327/mptRegistration.h"
 
 namespace {
@@ -38,9 +38,6 @@ bool isAuthorised(const MptIdentity& identity, const MptDigitGroups& groups) {
 }
 
 bool mpt_EvaluateSystemIdentity(uint16_t code) {
-    if (mpt_Call().serviceStatus != 0 && !mpt_IsSameSite(code, hunt_GetCurrentSystemNumber())) {
-        return false;
-    }
     const MptIdentity identity = mpt_SplitIdentity(code);
     if (!isOwnNetwork(identity)) return false;
     const MptDigitGroups groups = mpt_DigitGroups(code);

@@ -4,6 +4,7 @@
 
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
+#include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoing.h"
 #include "trunking/mpt1327/mptRegistration.h"
@@ -27,6 +28,7 @@ enum Told : uint8_t {  // what the radio is telling the site
 struct MptIncomingState {
     TrunkAddress callerAddress;
     MptRequestParties ahy;
+    uint16_t site;  // its identity
     bool alerted;
 
     Told told;
@@ -161,6 +163,7 @@ void beginCall(const MptFields& ahy, Caller caller, bool alerts) {
     mpt_CloseIncoming();
     self = {.callerAddress = caller.address,
             .ahy = {ahy.pfix, ahy.ident1, ahy.ident2},
+            .site = hunt_GetCurrentSystemNumber(),
             .alerted = alerts};
     MptCall& call = mpt_Call();
     call.callControl = 0;
@@ -263,6 +266,14 @@ void mpt_CloseIncoming() {
     mpt_StopTimer(MPT_TIMER_INCOMING);
     mpt_StopTimer(MPT_TIMER_STATUS);
     mpt_Call().serviceStatus &= ~MPT_WAITS_INCOMING;
+}
+
+void mpt_EndIncomingElsewhere() {
+    const bool isWaiting = mpt_GetCallPhase() == MPT_PHASE_INCOMING;
+    if (!isWaiting || mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber())) return;
+    mpt_NotifyIncomingEnd();
+    tellTerminalOfOwnEnd();
+    mpt_EndIncoming(TRUNK_EVENT_CANCELLED);
 }
 
 bool mpt_IsIncomingDeclined() {

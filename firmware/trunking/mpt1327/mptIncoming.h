@@ -13,6 +13,8 @@ void mpt_OnIncomingSlot();
 void mpt_OnIncomingTimer(MptTimer timer);
 void mpt_OnIncomingHook();
 
+// The radio has reached a control channel. A call that came in at another site is over.
+void mpt_EndIncomingElsewhere();
 void mpt_CloseIncoming();      // its requests and timers; the phase stays
 void mpt_NotifyIncomingEnd();  // the call manager hears whether the user has missed it
 

@@ -6,6 +6,8 @@
 #include "trunking/mpt1327/mptBroadcasts.h"
 #include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptIdle.h"
+#include "trunking/mpt1327/mptIncoming.h"
+#include "trunking/mpt1327/mptOutgoing.h"
 #include "trunking/mpt1327/mptPayloads.h"
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptTask.h"
@@ -82,6 +84,16 @@ ChannelInfo getChannelInfo(uint16_t identity) {
 void leaveControl() {
     post<mpt_SetBackgroundPending>(false);
     hunt_SuspendBackgroundHunt();  // at once: the next hunt walks with the same cursor
+}
+
+void mpt_OnChannelLeft() {
+    mpt_SetChannelConfirmed(false);
+    mpt_AskAnew();
+}
+
+void mpt_OnChannelReached() {
+    mpt_SetChannelConfirmed(true);
+    mpt_EndIncomingElsewhere();
 }
 
 void resumeService() {
@@ -161,8 +173,8 @@ constexpr TrunkProtocolOps mptProtocolOps{
     .onLeaveControl = leaveControl,
     .abortRegistration = post<mpt_StopRegistration>,
     .onResumeService = resumeService,
-    .onChannelConfirmed = [] { post<mpt_SetChannelConfirmed>(true); },
-    .onLeaveChannel = [] { post<mpt_SetChannelConfirmed>(false); },
+    .onChannelConfirmed = post<mpt_OnChannelReached>,
+    .onLeaveChannel = post<mpt_OnChannelLeft>,
     .tuneChannel = tuneChannel,
     .isTuned = [] { return false; },
     .requestRegistration = requestRegistration,

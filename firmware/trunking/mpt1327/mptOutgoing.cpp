@@ -368,6 +368,16 @@ void onMessage(const MptReceived& message) {
 
 // --- The beginning
 
+void ask(const MptOutgoingRequest& what, uint32_t timeLeftMs) {
+    const bool isEmergency = what.callClass == MPT_CLASS_EMERGENCY;
+    self = {.what = what,
+            .request = mpt_InitRequest(
+                what.callClass, isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
+                what.message, what.fields)};
+    mpt_StartTimer(MPT_TIMER_REQUEST, timeLeftMs);
+    mpt_StartTimer(MPT_TIMER_PROGRESS, ANSWER_MS);
+}
+
 void start(const std::optional<MptOutgoingRequest>& what) {
     const TrunkAddress own = hunt_GetOwnTrunkAddress();
     if (!what) {
@@ -380,28 +390,21 @@ void start(const std::optional<MptOutgoingRequest>& what) {
         return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_NO_SERVICE);
     }
 
-    const bool isEmergency = what->callClass == MPT_CLASS_EMERGENCY;
     if (mpt_IsReceivingData()) {
         // The rest of the message would be lost.
-        if (!isEmergency) {
+        if (what->callClass != MPT_CLASS_EMERGENCY) {
             hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
             return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_BY_RADIO);
         }
         mpt_EndDataReception();
     }
-    self = {.what = *what,
-            .request =
-                mpt_InitRequest(what->callClass,
-                                isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
-                                what->message, what->fields)};
+    ask(*what, timeLeftMs);
     if (isCall()) mpt_ForgetHelp(what->called);
     MptCall& call = mpt_Call();
     call.incomingWord = what->callFlags;
     call.callControl = what->callControl;
     call.dataCall = what->isDataCall;
     call.alertPending = false;
-    mpt_StartTimer(MPT_TIMER_REQUEST, timeLeftMs);
-    mpt_StartTimer(MPT_TIMER_PROGRESS, ANSWER_MS);
     mpt_SetCallPhase(MPT_PHASE_OUTGOING);
     hunt_PostCall();
     hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
@@ -468,6 +471,13 @@ void mpt_CloseOutgoing() {
     }
     self.awaitsGroup = false;
     mpt_Call().serviceStatus &= ~MPT_WAITS_OUTGOING;
+}
+
+void mpt_AskAnew() {
+    if (!isOutgoing() || !self.transmitted || self.cancel != CANCEL_NONE) return;
+    const MptOutgoingRequest what = self.what;
+    mpt_CloseOutgoing();
+    ask(what, hunt_TimeLeft());
 }
 
 void mpt_GiveWay() { endByItself(TRUNK_EVENT_CANCELLED); }

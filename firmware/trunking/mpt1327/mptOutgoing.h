@@ -12,7 +12,10 @@ void mpt_OnOutgoingTimer(MptTimer timer);
 void mpt_OnOutgoingHook();
 
 void mpt_CloseOutgoing();  // its request and timers; the phase stays
-void mpt_GiveWay();        // to another's call
+// The radio has left the control channel: no answer from there counts any longer, and the request
+// goes out wherever there is service next.
+void mpt_AskAnew();
+void mpt_GiveWay();  // to another's call
 
 // Whether a grant that matches like this is the radio's business while it makes a request.
 bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called);
