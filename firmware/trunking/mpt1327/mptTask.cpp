@@ -94,9 +94,8 @@ void onSlotEnd() {
     if (mpt_IsChannelConfirmed() && message.isComplete()) handleMessage(message.rxKind);
     if (mpt_IsSupervisingForeign()) return;
     if (wasRegistering && mpt_IsRegistering() && !message.answered) mpt_RegistrationMessageStep();
-    if (!wasOccupied && !isOccupied() && mpt_GetCallPhase() != MPT_PHASE_PAYLOAD) {
-        phase().onCodeword();
-    }
+    const bool isServed = mpt_IsChannelConfirmed() && !wasOccupied && !isOccupied();
+    if (isServed && mpt_GetCallPhase() != MPT_PHASE_PAYLOAD) phase().onCodeword();
 }
 
 void onRxEvent(const MptRxEvent& event) {
