@@ -3,7 +3,9 @@
 #include <random>
 
 #include "pers/core/everyMode.h"
+#include "platform/osClock.h"
 #include "sim/board/panel.h"
+#include "sim/cpu/clock.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
@@ -19,7 +21,8 @@ constexpr uint32_t STARTS_MS = 7000, LONGEST_EMERGENCY_MS = 40'000, DAY_MS = 70'
 struct Deed {
     uint32_t ms;
     std::string command;
-    bool isInEmergency;  // until the next one
+    bool isInEmergency;          // until the next one
+    uint32_t supplyFailsMs = 0;  // so much later, as when an engine starts
 };
 
 // The button latches, and a second press ends what the first one has begun, as the key does.
@@ -51,6 +54,7 @@ std::vector<Deed> dayOf(uint32_t seed) {
             case 3: {
                 const uint32_t offMs = 100 + chance() % 4000;
                 add("ignition off " + std::to_string(offMs));
+                if (chance() % 2 != 0) day.back().supplyFailsMs = 1 + chance() % offMs;
                 ms += offMs;
                 break;
             }
@@ -75,6 +79,9 @@ void live(const std::vector<Deed>& day) {
                 << "before " << deed.command << " at " << deed.ms << ": " << simPanel_Text();
             if (testing::Test::HasFailure()) return;
             if (deed.command == "watchdog") runEnd_Leave(RUN_END_WATCHDOG);
+            static SimEvent cut{.run = [](SimEvent*) { panel_Do("cut"); }};
+            if (deed.supplyFailsMs != 0)
+                simClock_At(&cut, simClock_Now() + osClock_MsToRaw(deed.supplyFailsMs));
             deed.command == "hold" ? simPanel_Hold("emergency", 1300)
                                    : void(panel_Do(deed.command.c_str()));
         }
