@@ -353,6 +353,26 @@ TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
     });
 }
 
+TEST(Bearers, OneThatHasHungForAMomentGrantsTalkAsBefore) {
+    constexpr uint32_t RENEWAL_MS = 55'000, REPEATED_MS = 7000;
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        sim_RunFor(RENEWAL_MS - 3000);
+        bearer.isSilent = true;
+        sim_RunFor(3000 + REPEATED_MS);
+        bearer.isSilent = false;
+        sim_RunFor(10'000);
+        app.dial("dmr-unit:9001");
+        app.put(INTENT);
+        EXPECT_TRUE(bearer.await("talk"));
+        EXPECT_FALSE(bearer.await("talk over"));
+        app.del(INTENT);
+        EXPECT_TRUE(bearer.await("talk over"));
+        sim_NewErrors();  // of the requests that weren't answered
+    });
+}
+
 TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -27,7 +27,9 @@ void onNotification(const ClientResponse& response, BearerTicket ticket) {
     BearerObservation* observation = self.observations;
     while (observation && observation->ticket != ticket) observation = observation->next;
     if (!observation) return;
-    if (observation->spec.polls) baseLib_TimeoutArm(observation, POLL_MS);
+    // Whom the bearer hasn't answered it won't tell of changes either.
+    const bool isDeaf = response.code == COAP_NO_RESPONSE || response.code == COAP_UNAVAILABLE;
+    if (observation->spec.polls || isDeaf) baseLib_TimeoutArm(observation, POLL_MS);
     observation->spec.handler(response, observation->spec.argument);
 }
 
