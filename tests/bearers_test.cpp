@@ -353,6 +353,20 @@ TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
     });
 }
 
+TEST(Bearers, ACallWhoseEndIsLostIsOverSoon) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("dmr-unit:9001");
+        sim_RunFor(1000);
+        bearer.isSilent = true;
+        bearer.type("hangup");
+        bearer.isSilent = false;
+        sim_RunFor(4000);
+        EXPECT_FALSE(callMgr_HasCall());
+    });
+}
+
 TEST(Bearers, OneThatHasHungForAMomentGrantsTalkAsBefore) {
     constexpr uint32_t RENEWAL_MS = 55'000, REPEATED_MS = 7000;
     withRadio([](Scene& scene) {

@@ -143,7 +143,6 @@ void api_VoiceBearerOnSessionInfo(const ClientResponse& response, uintptr_t plac
         return report(bearer, record.sessionId, EXT_EVENT_NOT_FOUND);
     if (!api_VoiceBearerDecodeSessionInfo(response, &record)) return;
     session.record = record;
-    apiClient_SetPolling(&session.info, record.emergency);
     apiClient_SetPolling(&session.talker, record.emergency);
     if (record.event == EXT_EVENT_ENDED) api_VoiceBearerEndSession(bearer, record.sessionId);
     if (record.event != EXT_EVENT_NONE) apiBearer_CallVoiceHook(bearer, record);
@@ -402,6 +401,11 @@ void api_VoiceBearerOnSessions(const ClientResponse& response, uintptr_t argumen
     };
     api_SessionList list = {.item = apiClient_EachItem<api_SessionRef>(&take)};
     if (!self.listener || !apiClient_Read(response, &list)) return;
+    for (VoiceBearerSession& session : self.sessions) {  // the notice of its end may be lost
+        const uint32_t id = session.record.sessionId;
+        const bool isMissing = std::ranges::count(entries, id, &api_SessionRef::id) == 0;
+        if (session.bearer == bearer && isMissing) apiClient_Renew(&session.info);
+    }
     ListWalk& walk = bearerAt(bearer).walk;
     walk.entries = entries;
     walk.isOutdated = walk.fetch != 0;
