@@ -829,14 +829,14 @@ TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
                simDmr_Radio(SIM_DMR_DIRECT, sees)});
 }
 
-// Its alarm goes before that, once more if nobody has confirmed it.
+// Its alarm goes before that, and has been confirmed by then, or won't be.
 TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeard) {
     const auto calls = [] {
         SimController().ask("f20", 50);
         simDmr_Talk(2200, 8000);
     };
     for (const bool isAnswered : {true, false}) {
-        const auto hears = [isAnswered] { EXPECT_TRUE(simDmr_HearsAt(isAnswered ? 4000 : 5500)); };
+        const auto hears = [isAnswered] { EXPECT_TRUE(simDmr_HearsAt(isAnswered ? 4000 : 4300)); };
         const auto answers = [isAnswered](Personality& pages) {
             pages.set(dmrProfile_emergencyAnswered, SIM_DMR_SETTINGS, 0, isAnswered);
         };

@@ -19,6 +19,7 @@ namespace {
 
 // PERS is to know that the alarm is out before it hears of the acknowledgement.
 constexpr uint32_t ACK_NOTICE_MS = 100;
+constexpr uint32_t ANSWER_MS = 250;  // behind the turn of the last one who answers
 constexpr uint32_t SPREAD_MS = 100;  // between two who have waited for the same end
 
 bool sendAlarm();
@@ -37,6 +38,8 @@ constinit struct {
     TimeoutHolder turn{.callback = acknowledge};
 } self{};
 
+uint32_t answerSpreadMs() { return std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u); }
+
 // Nobody can confirm an alarm then, and perhaps nobody hears it.
 bool doOthersTalk() {
     const DmrConvActivity activity = dmrConv_Activity();
@@ -45,8 +48,6 @@ bool doOthersTalk() {
 }
 
 bool sendAlarm() {
-    // The speech behind it is marked as an emergency, too.
-    if (self.speechWaits && self.exchange.attempts != 0) return false;
     self.isCovered = doOthersTalk();
     if (self.isCovered) self.exchange.attempts = 0;  // it is repeated until they have ended
     const uint32_t group = dmrConv_GetConfig().txDestination;
@@ -72,8 +73,10 @@ void onActivity() {
     self.isCovered = false;
     baseLib_TimeoutArm(&self.exchange, 1 + baseLib_Random(SPREAD_MS));
 }
+// The speech behind it is marked as an emergency, too.
 void noteSpeech(bool waits) {
     self.speechWaits = waits;
+    dmrExchange_Hurry(self.exchange, waits ? answerSpreadMs() + ANSWER_MS : 0);
     speakAmidOthers();
 }
 
@@ -93,8 +96,7 @@ void tellAck(TimeoutHolder*) {
 // radio waits a moment of its own, within the time in which one is awaited.
 void awaitTurn(uint32_t inNeed) {
     self.inNeed = inNeed;
-    const uint32_t spreadMs = std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u);
-    baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(spreadMs), 1u));
+    baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(answerSpreadMs()), 1u));
 }
 void loseTurn() {
     self.inNeed = 0;
@@ -111,7 +113,11 @@ void acknowledge(TimeoutHolder*) {
 
 void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 
-bool dmrConv_StartEmergencyAlarm() { return dmrExchange_Start(self.exchange); }
+bool dmrConv_StartEmergencyAlarm() {
+    const bool begins = dmrExchange_Start(self.exchange);
+    noteSpeech(self.speechWaits);
+    return begins;
+}
 
 void dmrConv_AlarmStop() {
     loseTurn();

@@ -15,7 +15,8 @@ constexpr uint32_t SPREAD_MS = 600;
 void tryAgain(TimeoutHolder* wait) {
     DmrExchange& exchange = *static_cast<DmrExchange*>(wait);
     exchange.awaitsAnswer = false;
-    if (++exchange.attempts >= ATTEMPTS || !exchange.send()) {
+    const bool isLast = exchange.hurryMs != 0 || ++exchange.attempts >= ATTEMPTS;
+    if (isLast || !exchange.send()) {
         dmrExchange_End(exchange, DMR_NOT_ANSWERED);
     }
 }
@@ -25,16 +26,22 @@ void tryAgain(TimeoutHolder* wait) {
 bool dmrExchange_Start(DmrExchange& exchange) {
     exchange.callback = tryAgain;
     exchange.attempts = 0;
+    exchange.hurryMs = 0;
     exchange.awaitsAnswer = false;
     exchange.active = exchange.send();
     return exchange.active;
 }
 
+void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs) {
+    exchange.hurryMs = answerMs;
+    if (exchange.awaitsAnswer && answerMs != 0) baseLib_TimeoutArm(&exchange, answerMs);
+}
+
 void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result) {
     if (!exchange.active || transmission != exchange.transmission) return;
     if (result == DMR_JOB_DONE) {
-        baseLib_TimeoutArm(&exchange,
-                           dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS));
+        const uint32_t waitMs = dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS);
+        baseLib_TimeoutArm(&exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);
         exchange.awaitsAnswer = true;
     } else if (result == DMR_JOB_NO_ACCESS) {
         dmrExchange_End(exchange, DMR_NO_REPEATER);
@@ -45,6 +52,7 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
 
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome) {
     if (!std::exchange(exchange.active, false)) return;
+    exchange.awaitsAnswer = false;
     baseLib_TimeoutCancel(&exchange);
     dmrConv_Withdraw(exchange);
     exchange.ended(outcome);

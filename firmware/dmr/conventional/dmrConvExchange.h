@@ -12,10 +12,14 @@ struct DmrExchange : TimeoutHolder {
     bool awaitsAnswer;
     uint8_t attempts;
     uint32_t transmission;  // the latest one, by number
+    uint32_t hurryMs;       // 0: none
 };
 
 // False: it wasn't sent, and ended isn't called.
 [[nodiscard]] bool dmrExchange_Start(DmrExchange& exchange);
+// The user waits to speak: it isn't sent again, and is answered within this time or not at all. 0:
+// he waits no longer.
+void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs);
 // From dmrConvTx.
 void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result);
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome);  // nothing, if it isn't active

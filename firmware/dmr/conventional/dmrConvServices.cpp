@@ -42,15 +42,12 @@ constexpr Service services[] = {
 
 bool sendRequest();
 void onRequestEnded(DmrOutcome outcome);
-void onSpeechWaits(TimeoutHolder*);
 
 constinit struct {
     DmrExchange exchange{{}, sendRequest, onRequestEnded};
     const Service* service;
     uint32_t target;
     uint8_t value;
-    bool speechWaits;
-    TimeoutHolder untilSent{.callback = onSpeechWaits};
 
     DmrAlertMode alertMode;
     std::optional<DmrEvent> monitor;  // begins when its acknowledgement is out
@@ -77,7 +74,6 @@ DmrBlock blockOfRequest() {
 }
 
 bool sendRequest() {
-    if (self.speechWaits) return false;
     const bool force = self.service->type == DMR_SERVICE_REMOTE_MONITOR;
     return dmrConv_Ask(blockOfRequest(), self.target, force, self.exchange);
 }
@@ -89,16 +85,9 @@ void onRequestEnded(DmrOutcome outcome) {
 
 // Whoever is there has answered by then.
 void giveWayToSpeech() {
-    constexpr uint32_t ANSWER_MS = 250, LOOK_MS = 60;
-    self.speechWaits = self.exchange.active;
-    if (!self.speechWaits) return;
-    if (self.exchange.awaitsAnswer) {
-        baseLib_TimeoutArm(&self.exchange, ANSWER_MS);
-    } else {
-        baseLib_TimeoutArm(&self.untilSent, LOOK_MS);
-    }
+    constexpr uint32_t ANSWER_MS = 250;
+    if (self.exchange.active) dmrExchange_Hurry(self.exchange, ANSWER_MS);
 }
-void onSpeechWaits(TimeoutHolder*) { giveWayToSpeech(); }
 
 bool awaits(uint8_t opcode, uint32_t source) {
     return self.exchange.active && self.service->opcode == opcode && self.target == source;
@@ -152,8 +141,6 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     self.service = std::ranges::find(services, type, &Service::type);
     self.target = target;
     self.value = value != 0 ? value : 1;
-    self.speechWaits = false;
-    baseLib_TimeoutCancel(&self.untilSent);
     const bool begins = self.service != std::end(services) && dmrExchange_Start(self.exchange);
     if (cp_Path4OrAuxActive()) giveWayToSpeech();
     return begins;
