@@ -93,6 +93,20 @@ TEST(MptMessages, WhoAsksWhileALongOneArrivesIsAnsweredAndAnEmergencyDoesNotWait
     }
 }
 
+TEST(MptMessages, TwoLongOnesToTheSameUnitComeOneAfterTheOther) {
+    const SimSite site("mpt");
+    const auto sends = [](TrunkedRadio& radio) {
+        radio.send("820100CA00F7" + hexOf(44));
+        EXPECT_EQ(toldUntil(radio, 7), "c00100ca0000");
+    };
+    const auto receives = [](TrunkedRadio& radio) {
+        const std::string told = toldUntil(radio, 7);
+        for (const char* sender : {"820100c800f7", "820100c900f7"})
+            EXPECT_NE(told.find(sender + hexOf(44)), told.npos) << told;
+    };
+    sim_MptFleet(site, {sends, sends, receives});
+}
+
 TEST(MptMessages, OneThatItsSendersNextCallFollowsArrivesAndHeIsToldSo) {
     const struct {
         std::string sent, received;

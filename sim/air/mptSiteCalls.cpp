@@ -171,12 +171,12 @@ SiteMptAnswered sendingSegment(const SiteCallRef& call, size_t next) {
     return [=](const SiteOctets* answer) {
         const SiteOutcome outcome = outcomeOf(*call, answer);
         if (outcome == SITE_DONE && next < call->parts.size() && call->state != SITE_CALL_ENDED) {
-            mptSiteControl_Ask(call->parts[next], 1, sendingSegment(call, next + 1));
+            mptSiteControl_GoOn(call->parts[next], 1, sendingSegment(call, next + 1));
             return;
         }
         siteExchange_Offered(call, outcome);
         if (next != 0 || outcome == SITE_DONE) {
-            mptSiteControl_Ask(aboutMessage(Mpt::AHYX, *call), 1, [](const SiteOctets*) {});
+            mptSiteControl_GoOn(aboutMessage(Mpt::AHYX, *call), 1, [](const SiteOctets*) {});
         }
     };
 }

@@ -302,3 +302,7 @@ void mptSiteControl_TellTyped(SiteOctets message) {
 void mptSiteControl_Ask(SiteOctets question, unsigned slots, SiteMptAnswered then) {
     self.questions.push_back({std::move(question), slots, std::move(then)});
 }
+
+void mptSiteControl_GoOn(SiteOctets question, unsigned slots, SiteMptAnswered then) {
+    self.questions.insert(self.questions.begin(), {std::move(question), slots, std::move(then)});
+}

@@ -30,3 +30,5 @@ void mptSiteControl_TellTyped(SiteOctets message);
 // Keeps so many slots for the answer, and repeats the question when none comes. Null: none came.
 using SiteMptAnswered = std::function<void(const SiteOctets* answer)>;
 void mptSiteControl_Ask(SiteOctets question, unsigned slots, SiteMptAnswered then);
+// From there: what belongs to the question that has just been answered goes before all others.
+void mptSiteControl_GoOn(SiteOctets question, unsigned slots, SiteMptAnswered then);
