@@ -111,7 +111,8 @@ TEST(MptMessages, OneThatItsSendersNextCallFollowsArrivesAndHeIsToldSo) {
     const struct {
         std::string sent, received;
     } cases[] = {{"800100C90005", "800100c80005"},
-                 {"810100C900F74869", "810100c800f1486900000000"}};
+                 {"810100C900F74869", "810100c800f1486900000000"},
+                 {"820100C900F7" + hexOf(44), "820100c800f7" + hexOf(44)}};
     const SimSite site("mpt");
     const auto sends = [&](TrunkedRadio& radio) {
         double end = 0;
@@ -119,14 +120,14 @@ TEST(MptMessages, OneThatItsSendersNextCallFollowsArrivesAndHeIsToldSo) {
             radio.send(row.sent);
             radio.listen(200);
             radio.dial("39");
-            EXPECT_EQ(toldUntil(radio, end += 3), "c00100c90000 c40100c70000") << row.sent;
+            EXPECT_EQ(toldUntil(radio, end += 4), "c00100c90000 c40100c70000") << row.sent;
             radio.send("86");
             toldUntil(radio, end += 2);
         }
     };
     const auto receives = [&](TrunkedRadio& radio) {
         double end = 0;
-        for (const auto& row : cases) EXPECT_EQ(toldUntil(radio, end += 5), row.received);
+        for (const auto& row : cases) EXPECT_EQ(toldUntil(radio, end += 6), row.received);
     };
     sim_MptFleet(site, {sends, receives});
 }

@@ -44,6 +44,11 @@ constinit struct {
 bool isOutgoing() { return mpt_GetCallPhase() == MPT_PHASE_OUTGOING; }
 bool isClass(uint8_t classes) { return self.what.callClass & classes; }
 bool isCall() { return isClass(MPT_CLASS_CALL | MPT_CLASS_EMERGENCY); }
+// Then only the site's word on the message is missing, and withdrawing it would come too late.
+bool isAllSent() {
+    const size_t segments = mpt_SegmentCount(self.what.data);
+    return isClass(MPT_CLASS_DATA) && self.appendedSent && self.segment + 1 >= segments;
+}
 bool isExtensionComplete() { return !self.what.hasAppended || self.appendedSent; }
 // An emergency request goes on until the site has shown that it knows it for one.
 bool isWaiting() { return self.acknowledged || !isClass(MPT_CLASS_EMERGENCY); }
@@ -451,7 +456,7 @@ void mpt_OnOutgoingTimer(MptTimer timer) {
     }
     if (timer == MPT_TIMER_CANCEL) endByItself(TRUNK_EVENT_CANCELLED);
     if (timer == MPT_TIMER_REQUEST) mpt_OnRequestFailed(true);
-    if (timer == MPT_TIMER_PROGRESS && self.cancel == CANCEL_NOTED) requestCancel();
+    if (timer == MPT_TIMER_PROGRESS && self.cancel == CANCEL_NOTED && !isAllSent()) requestCancel();
 }
 
 void mpt_OnOutgoingHook() {
