@@ -127,6 +127,20 @@ TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
     }
 }
 
+TEST(TrunkedEmergencies, AreHeardSoonAlsoWhereTheSiteHasDeniedTheRadioBefore) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        SimSite site(at.site);
+        site.type("answer refuse");
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            play("12000 [answer accept] 3000 +", radio, app, site, at);
+            EXPECT_TRUE(radio.awaitSite(site, "emergency", 15'000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 TEST(TrunkedEmergencies, TakeWithThemWhatTheUserHasDialledMeanwhile) {
     const SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {

@@ -282,6 +282,7 @@ constexpr TrunkProtocolOps dmrProtocolOps{
     .onChannelChange = dmrBcast_CancelMassRegistration,
     .onLeaveControl = pauseSiteHunting,
     .abortRegistration = dmrReg_Abort,
+    .forgetRefusals = dmrReg_ForgetRefusals,
     .onResumeService = resumeSiteHunting,
     .onChannelConfirmed = [] {},
     .onLeaveChannel = dmrRa_ResetAlohaParams,

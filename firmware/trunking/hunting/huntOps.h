@@ -75,6 +75,7 @@ struct TrunkProtocolOps {
     void (*onChannelChange)();
     void (*onLeaveControl)();
     void (*abortRegistration)();
+    void (*forgetRefusals)();  // of sites that have denied the radio
     void (*onResumeService)();
     void (*onChannelConfirmed)();
     void (*onLeaveChannel)();
@@ -97,6 +98,7 @@ void hunt_OpsLeaveControl();
 void hunt_OpsResumeService();
 void hunt_OpsServiceStart();
 void hunt_OpsAbortRegistration();
+void hunt_OpsForgetRefusals();
 void hunt_OpsChannelConfirmed();
 void hunt_OpsLeaveChannel();
 void hunt_OpsTuneChannel(uint16_t key, uint32_t linkType, uint32_t linkKind,

@@ -172,6 +172,7 @@ constexpr TrunkProtocolOps mptProtocolOps{
     .onChannelChange = [] {},
     .onLeaveControl = leaveControl,
     .abortRegistration = post<mpt_StopRegistration>,
+    .forgetRefusals = post<mpt_ForgetRefusals>,
     .onResumeService = resumeService,
     .onChannelConfirmed = post<mpt_OnChannelReached>,
     .onLeaveChannel = post<mpt_OnChannelLeft>,

@@ -337,6 +337,7 @@ bool mpt_IsRegisteredHere() { return mpt_IsRegisteredIn(self.regArea); }
 bool mpt_IsAreaRefused(uint16_t area) {
     return std::ranges::find(self.refusedAreas, area) != self.refusedAreas.end();
 }
+void mpt_ForgetRefusals() { self.refusedAreas.count = 0; }
 uint16_t mpt_RegistrationIdentity() { return self.identity; }
 
 void mpt_MakeAreaCurrent() {

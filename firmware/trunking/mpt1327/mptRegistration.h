@@ -22,6 +22,7 @@ void mpt_OnRegistrationTimer(MptTimer timer);
 bool mpt_IsRegisteredIn(uint16_t area);
 bool mpt_IsRegisteredHere();
 bool mpt_IsAreaRefused(uint16_t area);
+void mpt_ForgetRefusals();
 uint16_t mpt_RegistrationIdentity();  // of the site
 void mpt_MakeAreaCurrent();           // the site has dealt with the radio: it knows where it is
 

@@ -26,6 +26,7 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/dialling/dial.h"
 #include "trunking/dialling/trunkSettings.h"
+#include "trunking/hunting/huntOps.h"
 #include "trunking/reports/bearerSignal.h"
 
 namespace {
@@ -108,6 +109,7 @@ constinit struct {
     uint8_t repeatsLeft;
     TimeoutHolder stepTimer{.callback = onStepTimer};
     bool stepTimerRuns;
+    uint64_t asksSitesMs;  // again, that have denied the radio
 
     uint64_t heardFromMs;  // somebody, who still speaks; 0: nobody does, in any kind of call
     CyclePhase cycle;
@@ -190,9 +192,19 @@ bool mayCall() {
            callMgr_HeldPriority() < TRUNK_PRIORITY_BEARER_SWITCH;
 }
 
+// A site that has denied the radio is left alone for a minute. It may take it by now.
+void askRefusingSites() {
+    constexpr uint32_t PAUSE_MS = 10'000;  // in which others are found
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (self.overBearer || !sigRec_HasNoService() || nowMs < self.asksSitesMs) return;
+    self.asksSitesMs = nowMs + PAUSE_MS;
+    osMsg_Call<hunt_OpsForgetRefusals>(TASK_ID_CP);
+}
+
 void onStepTimer(TimeoutHolder*) {
     if (!mayCall()) {
         if (self.overBearer && sigRec_HasNoService()) (void)callMgr_BearerLayer().leaveForHelp();
+        askRefusingSites();
         return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     }
     self.stepTimerRuns = false;
@@ -385,6 +397,7 @@ void enterSendAlarm() {
 
 void enterDial() {
     if (self.stepTimerRuns) return;
+    askRefusingSites();
     tellObserver(true);
     const bool repeats = tcfg_Read(trunkEmergency_repeats);
     tcfg_SetServiceFlags(repeats ? CALL_FOR_REPEATED_EMERGENCY : CALL_FOR_SINGLE_EMERGENCY);
