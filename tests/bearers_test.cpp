@@ -353,6 +353,23 @@ TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
     });
 }
 
+TEST(Bearers, AnEmergencySpeaksThoughItsUserLetsGoOfPttMeanwhile) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.delayMs = 600;
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        panel_Do("talk off");
+        bearer.printed(3000);
+        EXPECT_EQ(app.talker(), "own");
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
 TEST(Bearers, ACallWhoseEndIsLostIsOverSoon) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

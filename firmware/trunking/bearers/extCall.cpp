@@ -245,6 +245,8 @@ void release(ExtEndReason reason) {
 // --- A call's set-up
 
 void connect(const SessionEvent& event) {
+    // An emergency opens the microphone itself, whatever has become of the user's key.
+    const bool talks = self.current.talkRequested || self.current.emergency;
     if (!event.record.originatedHere) {  // the dial has led into a call that was under way
         CallControlRecord joined = event.record;
         joined.connected = true;
@@ -253,7 +255,7 @@ void connect(const SessionEvent& event) {
     }
     hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
     extCall_GoToState(EXT_CALL_CONNECTED);
-    if (self.current.talkRequested) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
+    if (talks) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
     if (!self.grantPending) return;
     if (self.current.talkRequested) return baseLib_TimeoutArm(&self.grantTimer, GRANT_KEPT_MS);
     self.grantPending = false;
