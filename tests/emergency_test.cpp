@@ -676,20 +676,23 @@ TEST(Emergency, IsCalledByAKeyThatIsDownWhenTheSupplyComesBack) {
 TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
     constexpr uint32_t CALLS_MS = 5000, CANCELS_MS = 10'000, LOSES_POWER_MS = 15'000;
     constexpr uint32_t IS_BACK_MS = 38'000, SUPPLY_FAILS_LATER_MS = 1500;
+    constexpr uint32_t BATTERY_IS_TAKEN_MS = 8000;  // of a car that is parked
     struct Case {
         const char* interruption;
         bool isCancelled, goesOn, alsoLosesSupply = false;
         bool isParked = false;  // without ignition, as when a button has woken it
     };
-    for (const Case& play : std::initializer_list<Case>{{"ignition off 3000", false, true},
-                                                        {"ignition off 12000", false, false},
-                                                        {"cut", false, true},
-                                                        {"cut", false, true, false, true},
-                                                        {"ignition off 3000", false, true, true},
-                                                        {"ignition off 12000", false, false, true},
-                                                        {"cut", true, false},
-                                                        {"ignition off 3000", true, false},
-                                                        {"ignition off 12000", true, false}}) {
+    for (const Case& play :
+         std::initializer_list<Case>{{"ignition off 3000", false, true},
+                                     {"ignition off 12000", false, false},
+                                     {"cut", false, true},
+                                     {"cut", false, true, false, true},
+                                     {"ignition off 3000", false, true, true},
+                                     {"ignition off 12000", false, false, true},
+                                     {"cut", true, false},
+                                     {"ignition off 3000", true, false},
+                                     {"ignition off 12000", true, false},
+                                     {"ignition off 12000", true, false, true}}) {
         const auto victim = [=] {
             const bool isBack = fleetUser_NowMs() > LOSES_POWER_MS;
             if (!isBack) {
@@ -701,8 +704,10 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
                 if (play.isCancelled) simPanel_Hold("emergency", 1500);
                 while (fleetUser_NowMs() < LOSES_POWER_MS) sim_RunFor(100);
                 static SimEvent cut{.run = [](SimEvent*) { panel_Do("cut"); }};
+                const uint32_t cutMs =
+                    play.isCancelled ? BATTERY_IS_TAKEN_MS : SUPPLY_FAILS_LATER_MS;
                 if (play.alsoLosesSupply)
-                    simClock_At(&cut, simClock_Now() + osClock_MsToRaw(SUPPLY_FAILS_LATER_MS));
+                    simClock_At(&cut, simClock_Now() + osClock_MsToRaw(cutMs));
                 if (play.isParked) panel_Do("ignition off");
                 panel_Do(play.interruption);
             }

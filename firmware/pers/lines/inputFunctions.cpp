@@ -172,7 +172,7 @@ void onEmergency(const InputFunctionEvent& event) {
 PersistRecord& marks() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
 
 // What is asked for, and how many buttons have been answered, in a byte of flash: it stands in for
-// the marks in RAM where the supply has failed for a moment.
+// the marks in RAM where the supply has failed.
 uint8_t savedMarks() {
     uint8_t saved;
     persStore_ReadItem(PERS_ITEM_HELP_WANTED, &saved, sizeof saved);
@@ -182,10 +182,10 @@ void saveMarks() {
     const auto present = static_cast<uint8_t>(marks().helpWanted | marks().answeredButtons << 4);
     if (savedMarks() != present)
         persStore_SaveItem(PERS_ITEM_HELP_WANTED, &present, sizeof present);
-    supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, present != 0);
+    supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, marks().helpWanted != 0);
 }
 void restoreMarks() {
-    if (osTask_PersistentAreaKept() || !osTask_HasRestarted()) return;
+    if (osTask_PersistentAreaKept()) return;
     marks().helpWanted = savedMarks() & 0xF;
     marks().answeredButtons = savedMarks() >> 4;
 }
