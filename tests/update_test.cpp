@@ -968,10 +968,20 @@ struct UpdatedRadio {
         });
     }
 
+    // It waits for the next start.
+    static void hearsInEmergency(const std::function<void(UpdateServer& server)>& word) {
+        hears([&](UpdateServer& server) {
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunFor(500);
+            word(server);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        });
+    }
+
     void live() {
         const auto lot = [this](unsigned count) { return static_cast<unsigned>(chance() % count); };
-        const unsigned event = lot(9);
-        const Offer* usual = event < 2 ? nullptr : event < 5 ? ready : active;
+        const unsigned event = lot(11);
+        const Offer* usual = event < 2 ? nullptr : event < 5 || event == 9 ? ready : active;
         const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
         const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
         const unsigned off = lot(3) == 0 ? 1 + lot(1u << lot(17)) : 0;
@@ -1006,6 +1016,16 @@ struct UpdatedRadio {
                 return goesBack(active);
             case 8:
                 return isProgrammed(445'000'000 + 100'000 * lot(3));
+            case 9:
+                hearsInEmergency([&](UpdateServer& server) {
+                    server_Activate(server, offer.manifest(), OTAP_AT_ONCE, 20'000);
+                });
+                return takes(offer);
+            case 10:
+                hearsInEmergency([&](UpdateServer& server) {
+                    server_RollBack(server, offer.manifest(), 20'000);
+                });
+                return goesBack(&offer);
         }
     }
 
