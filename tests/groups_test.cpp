@@ -103,6 +103,23 @@ TEST_P(AtASite, WhoTalksRightBehindTheSelectorCallsItsGroup) {
     });
 }
 
+TEST_P(AtASite, WhoEndsACallAndTalksAtOnceIsHeard) {
+    const Network& network = GetParam();
+    run([&](TrunkedRadio& radio) {
+        radio.listen(2000);
+        panel_Do("selector 2");
+        radio.listen(2000);
+        simPanel_Hold("talk", 1000);
+        radio.listen(2000);
+        panel_Do("key left down");
+        radio.listen(50);
+        panel_Do("key left up");
+        site.skipPrinted();
+        simPanel_Hold("talk", 2000);
+        EXPECT_TRUE(site.hasPrinted(network.nextCall)) << simPanel_Text();
+    });
+}
+
 TEST_P(AtASite, ATestTransmissionCallsTheGroupThatIsShown) {
     const Network& network = GetParam();
     run([&](TrunkedRadio& radio) {

@@ -488,8 +488,10 @@ void call_OnProgress(const JobNotice& notice) {
     self.isUnderWay = uiState_UiModeNot0();
     uiDial_Answered();
     if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
-    if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER)
-        return call_OnEnded(job.code);
+    if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER) {
+        call_OnEnded(job.code);
+        return home_OnMessageOver();
+    }
     if (!isOver && (source == STATUS_KIND_ALERT || source == STATUS_KIND_ALARM))
         return call_OnNotice(job.code);
     if (uiState_Call().incoming) {
@@ -534,6 +536,8 @@ void call_OnOutcome(const DialAnswer& answer) {
     const uint32_t code = outcome->code;
     const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
     if (text == TEXT_NOT_DURING_CALL) {
+        // The user has just ended it, and talks already.
+        if (uiMode_Is0()) home_AwaitEnd();
         uiEvt_Post(EVENT_START, outcome->event);  // the call that stands may still be ringing
     } else {
         start(outcome->event, code == TRUNK_REPORT_SENT);

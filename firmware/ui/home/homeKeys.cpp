@@ -28,7 +28,7 @@ constinit struct {
     HomeAction actionB = HOME_OPENS;
     bool lastCallShown;
     SoftTimer* holdTimer;
-    bool awaitsMessage;       // the talk key has been pressed while a message went out,
+    bool awaitsMessage;       // the talk key has been pressed while a message or a call ended,
     uint32_t awaitingSource;  // that one
     bool awaitingSees;
 } self{};
@@ -235,6 +235,8 @@ void home_CallKey(uint32_t source, bool seesScreen) {
     if (seesScreen || home_GetContentCode() == HOME_EMERGENCY) return home_CallAction(true);
     callByStyle();
 }
+
+void home_AwaitEnd() { self.awaitsMessage = key_IsTalkKeyDown(); }
 
 void home_OnMessageOver() {
     if (std::exchange(self.awaitsMessage, false) && key_IsTalkKeyDown())
