@@ -12,6 +12,7 @@
 //     4   2 port B083                  # a serial command, or a terminal's message in a system
 //     4   1 type ^                     # these characters alone
 //     5   1 dial dmr-unit:2002         # as an application; also: help, text, status, put, get, del
+//     5   1 post notifications/v0 1A0548656C6C6F
 //     6   site level -140              # all sites; site2: the second one
 //
 // "Is silent" comes half a second late, since DMR has gaps. "panel cut" takes the supply for a
@@ -164,6 +165,12 @@ struct Player {
         last = now;
     }
 
+    static std::string bytesOf(const std::string& hex) {
+        std::string bytes;
+        for (size_t i = 0; i + 1 < hex.size(); i += 2)
+            bytes += static_cast<char>(std::stoi(hex.substr(i, 2), nullptr, 16));
+        return bytes;
+    }
     std::string doAsApplication(const Deed& deed) {
         std::istringstream words(deed.rest);
         std::string to;
@@ -174,6 +181,7 @@ struct Player {
         if (deed.verb == "text") return app.sendText(to.c_str(), restOf(words));
         if (deed.verb == "status")
             return app.sendStatus(to.c_str(), static_cast<uint32_t>(atoi(restOf(words).c_str())));
+        if (deed.verb == "post") return app.post(to, bytesOf(restOf(words)));
         if (deed.verb == "get") return app.get(to);
         if (deed.verb == "put") return app.put(to, restOf(words));
         if (deed.verb == "del") return app.del(to);
