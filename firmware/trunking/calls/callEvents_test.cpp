@@ -164,11 +164,18 @@ TEST(TrunkedCalls, ACallThatIsWithdrawnBeforeItsTurnIsNoLongerAnnounced) {
     });
 }
 
-TEST(TrunkedCalls, ASignallingThatKeepsSilentDoesNotHoldTheRadio) {
+TEST(TrunkedCalls, ASignallingMayBeginLateButNotHoldTheRadio) {
     simSignalling_Run(SIM_MPT, [] {
         simSignalling().begins = false;
         dial("41");
-        sim_RunFor(200);
+        sim_RunFor(600);
+        expectRest();
+        told();
+
+        dial("41");
+        sim_RunFor(300);  // the end of a message is still on the air
+        say({TRUNK_EVENT_SETUP, TRUNK_EVENT_RINGING, TRUNK_EVENT_BUSY});
+        EXPECT_EQ(told(), "started ringing busy ");
         expectRest();
 
         simSignalling().begins = true;

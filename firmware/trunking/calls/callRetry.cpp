@@ -28,7 +28,8 @@ struct ActivityClient {
 
 namespace {
 
-constexpr uint32_t SETUP_MS = 150;  // for the signalling to say that it has begun
+// For the signalling to say that it has begun. On DMR that waits for a message that is on the air.
+constexpr uint32_t SETUP_MS = 500;
 constexpr uint32_t CLEARING_MS = 4000;
 constexpr uint8_t MOST_DIVERSIONS = 5;
 
