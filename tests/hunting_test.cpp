@@ -13,6 +13,7 @@
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"
 #include "sim/testing/huntScene.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
@@ -75,6 +76,17 @@ void looksInBackground(Personality& pages) {
     movesByMargin(pages);
     pages.set(huntingOptions_background, SIM_MPT, 0, 1);
     pages.set(hunting_backgroundEvery, SIM_MPT, 0, 3);
+}
+
+void mixProtocols(Personality& pages) {
+    pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
+    pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
+    pages.set(trunkBand_system, 2, 0, SIM_MPT);
+    pages.set(trunkBand_firstChannel, 2, 0, 101);
+    pages.set(trunkBand_lastChannel, 2, 0, 110);
+    pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
+    pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
+    huntScene_SetList(pages, SIM_MPT, {5, 105});
 }
 
 }  // namespace
@@ -413,15 +425,23 @@ TEST(Hunting, OnAMixedSystemItChangesToTheProtocolOfTheSiteThatItFinds) {
         digital.type(OFF);
         EXPECT_TRUE(arrives(radio, 5, 15'000));
     };
-    sim_TrunkedFleet(SIM_MPT, {part}, [](Personality& pages) {
-        pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
-        pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
-        pages.set(trunkBand_system, 2, 0, SIM_MPT);
-        pages.set(trunkBand_firstChannel, 2, 0, 101);
-        pages.set(trunkBand_lastChannel, 2, 0, 110);
-        pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
-        pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
-        huntScene_SetList(pages, SIM_MPT, {5, 105});
-    });
+    sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
     EXPECT_TRUE(digital.hasPrinted("is registered"));
+}
+
+TEST(Hunting, OnAMixedSystemACallForHelpGoesOverToTheOtherProtocol) {
+    const SimSite analog("mpt"), digital("dmr");
+    digital.type(OFF);
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(arrives(radio, 5));
+        app.put("emergency/v0/intent");
+        ASSERT_TRUE(radio.awaitSite(analog, "special"));
+        analog.type(OFF);
+        digital.type("level -70");
+        EXPECT_TRUE(radio.awaitSite(digital, "emergency", 20'000));
+        app.del("emergency/v0/intent");
+        radio.listen(2000);
+    };
+    sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
 }

@@ -318,8 +318,9 @@ void mpt_PostStop() { osMsg_Call<mpt_Stop>(TASK_ID_MPT); }
 // For an outside bearer the radio only stops calling: it keeps its site, without registering.
 void mpt_OnShutdownRequest(SignallingStop reason) {
     if (self.stopped) return callMgr_PostStopConfirm();
+    // Nobody has answered it yet, so a call for help is asked for again by whatever comes next.
+    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) mpt_GiveWay();
     if (mpt_GetCallPhase() != MPT_PHASE_INACTIVE) {
-        mpt_CloseOutgoing();
         mpt_CloseIncoming();
         mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
     }
