@@ -829,6 +829,24 @@ TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
                simDmr_Radio(SIM_DMR_DIRECT, sees)});
 }
 
+TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
+    const SimSite repeater("repeater");
+    const auto calls = [] {
+        sim_RunUntil(8400);
+        SimController().ask("f20", 2000);
+    };
+    const auto talks = [] { simDmr_Talk(4000, 9000); };
+    const auto sees = [] {
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+    };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        sim_Fleet({simDmr_Radio(channel, calls), simDmr_Radio(channel, talks),
+                   simDmr_Radio(channel, sees)});
+    }
+}
+
 // Its alarm goes before that, and has been confirmed by then, or won't be.
 TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeard) {
     const auto calls = [] {

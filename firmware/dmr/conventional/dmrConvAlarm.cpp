@@ -66,12 +66,17 @@ void speakAmidOthers() {
     if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
 }
-// In a lively conversation the pauses are short.
+// Who talks on behind it was talking before: the radio notices that only now. In a lively
+// conversation the pauses are short.
 void onActivity() {
     speakAmidOthers();
-    if (!self.exchange.awaitsAnswer || !self.isCovered || doOthersTalk()) return;
-    self.isCovered = false;
-    baseLib_TimeoutArm(&self.exchange, 1 + baseLib_Random(SPREAD_MS));
+    if (!self.exchange.awaitsAnswer) return;
+    if (doOthersTalk()) {
+        self.isCovered = true;
+        self.exchange.attempts = 0;
+    } else if (std::exchange(self.isCovered, false)) {
+        baseLib_TimeoutArm(&self.exchange, 1 + baseLib_Random(SPREAD_MS));
+    }
 }
 // The speech behind it is marked as an emergency, too.
 void noteSpeech(bool waits) {
