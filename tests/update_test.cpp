@@ -650,6 +650,22 @@ TEST_F(Update, APowerCutLeavesNothingOfWhatIsTakenBack) {
     EXPECT_EQ(activate(), NEW_SETTINGS);
 }
 
+TEST_F(Update, APowerCutAsItIsSentOnceMoreDoesNotBarIt) {
+    const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
+    ASSERT_EQ(send(update), "");
+    ASSERT_EQ(activate(), NEW_SETTINGS);
+    ASSERT_EQ(rollBack(), OLD);
+    const Chips before;
+    for (unsigned cut = 1; cut <= 10; cut++) {
+        before.putBack();
+        oneIn = 101;
+        *shared = {.cutsIn = {cut}};
+        EXPECT_EQ(send(update), "");
+        oneIn = 0;
+        EXPECT_EQ(activate(), NEW_SETTINGS) << cut;
+    }
+}
+
 TEST_F(Update, WithoutRoomForAWayBackNothingChanges) {
     const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
     ASSERT_EQ(send(update), "");

@@ -73,16 +73,18 @@ void forgetRequestAndAnswer() {
 
 // --- Files
 
+// The record first: the power may fail in between, and a manifest that is known already changes it
+// no more.
 void takeManifest(uint32_t sufi, OtapActivationRecord record) {
+    const OtapActivationRecord idle{.activeSufi = record.activeSufi,
+                                    .previousSufi = record.previousSufi,
+                                    .forced = record.forced};
+    if (record.state != OTAP_IDLE && !otap_PutActivationRecord(idle))
+        sysErr_Record(ERROR_NOT_SAVED, sufi);
     self.entity.manifestSufi = sufi;
     otap_DropStoredActivation();
     otap_SaveEntity();
     otap_Log(OTAP_LOG_CRITICAL, "New manifest %08X", sufi);
-    if (record.state == OTAP_IDLE) return;
-    const OtapActivationRecord idle{.activeSufi = record.activeSufi,
-                                    .previousSufi = record.previousSufi,
-                                    .forced = record.forced};
-    if (!otap_PutActivationRecord(idle)) sysErr_Record(ERROR_NOT_SAVED, sufi);
 }
 
 bool wantsManifest(uint32_t sufi) {
