@@ -912,6 +912,32 @@ TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     }
 }
 
+// Each waits for the end of the other's call, and doesn't take it for speech over his own.
+TEST(Emergency, TwoBehindOneOverLeaveTheChannelToThoseWhoAnswer) {
+    const auto victim = [](uint32_t atMs) {
+        return [atMs] {
+            SimController port;
+            startOn(port, "g010005");
+            sim_RunUntil(atMs);
+            port.ask("f20", 30'000 - atMs);
+        };
+    };
+    const auto talks = [] {
+        SimController port;
+        startOn(port, "g010005");
+        simDmr_Talk(4000, 9000);
+        sim_RunUntil(30'000);
+        const std::string heard = port.heard();
+        for (const char* call : {"r021100912345", "r021100912346"}) {
+            unsigned calls = 0;
+            for (size_t at = 0; (at = heard.find(call, at)) != std::string::npos; at++) calls++;
+            EXPECT_GE(calls, 1) << heard;
+            EXPECT_LE(calls, 2) << heard;
+        }
+    };
+    sim_Fleet({{victim(5000)}, {victim(6300)}, {talks}});
+}
+
 TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
     const auto victim = [] {
         sim_StartRadio();

@@ -34,18 +34,24 @@ constexpr uint32_t MOST_IN_HASTE = 7;
 
 enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
 
+// Have others talked, too, while the latest call went out? Whoever is heard only behind it has
+// perhaps begun there.
+enum CallCover : uint8_t { COVER_NONE, COVER_DOUBTFUL, COVER_SURE };
+
 constinit struct {
     EmergRepeatState state;
     uint32_t calls;
     bool wasOnAir;
     uint32_t waitMs;  // that remain behind the timer
-    bool isCovered;   // others talked, too, while the latest one went out
-    bool wasHeard;    // one had the channel for itself
+    CallCover cover;
+    bool wasHeard;  // one had the channel for itself
     SoftTimer* timer;
 } self{};
 
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
-bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
+bool isInHaste() {
+    return self.cover != COVER_NONE && !self.wasHeard && self.calls < MOST_IN_HASTE;
+}
 bool hasCallsLeft() {
     if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
     return isInHaste() && !emergencyTurn_DoOthersTalk();
@@ -65,6 +71,11 @@ bool wantsAnswer(ChannelEntry channel) {
             return dbGet_ProfileOf(channel, profile_waitForAnswer) != 0;
     }
     return false;
+}
+
+void look() {
+    if (self.cover == COVER_NONE && emergencyTurn_DoOthersTalk()) self.cover = COVER_DOUBTFUL;
+    self.wasHeard |= self.cover == COVER_NONE;
 }
 
 // The teardown is told first, since the emergency may start the next one in its own step.
@@ -122,7 +133,8 @@ void emergRepeat_SendOne() {
     self.state = ER_SENDING;
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
-    self.isCovered = othersTalk && !dbGet_IsDmrChannel(record.channel);
+    const bool isCovered = othersTalk && !dbGet_IsDmrChannel(record.channel);
+    self.cover = isCovered ? COVER_SURE : COVER_NONE;
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -158,8 +170,7 @@ void emergRepeat_End(bool answered) {
 void emergRepeat_OnTimerMessage() {
     if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
     if (self.waitMs != 0) {
-        self.isCovered |= emergencyTurn_DoOthersTalk();
-        self.wasHeard |= !self.isCovered;
+        look();
         if (!isInHaste()) return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
@@ -169,14 +180,16 @@ void emergRepeat_OnTimerMessage() {
 
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
+    if (self.cover == COVER_DOUBTFUL) self.cover = COVER_SURE;
     if (self.state != ER_WAITING || !isInHaste()) return;
     osTimer_Start(self.timer, 1 + baseLib_Random(SPREAD_MS));
 }
 
-void emergRepeat_OnSpeech() {
-    self.isCovered |= emergencyTurn_DoOthersTalk();
-    self.wasHeard |= !self.isCovered;
-}
+void emergRepeat_OnSpeech() { look(); }
+
+// What is received whole has begun behind this radio's call. Two in need would else go on calling
+// behind each other, and nobody could answer them.
+void emergRepeat_OnOthersCall() { self.wasHeard |= self.cover == COVER_DOUBTFUL; }
 
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING) return;
