@@ -455,6 +455,31 @@ TEST(Bearers, GroupCallsOfOthersAreJoinedOrPutOff) {
     });
 }
 
+TEST(Bearers, AnOfferAmongTheCallsOfOtherGroupsIsSeenThoughAnswersAreSlow) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.delayMs = 1000;
+        bearer.type("call 101");
+        api_SessionInfo other = bearer.session;
+        snprintf(other.called.uri[0], sizeof other.called.uri[0], "dmr-group:777");
+        std::string list;
+        for (uint32_t id = 1001; id <= 1005; id++) {
+            const std::string path = "voice/sessions/" + std::to_string(id);
+            bearer.resources[path] = {205, example_Encode(other)};
+            bearer.codes[path + "/membership"] = 204;
+            const uint32_t listed = id < 1005 ? id : bearer.sessionId;
+            const std::string entry = example_Encode(api_SessionRef{true, listed, true, 200});
+            list += "\x0A" + std::string(1, char(entry.size())) + entry;
+        }
+        bearer.resources["voice/sessions"].payload = list;
+        bearer.changed("voice/sessions");
+        EXPECT_TRUE(bearer.await("answered", 15'000));
+        bearer.delayMs = 0;
+        sim_RunFor(5000);
+    });
+}
+
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_groupLists, 0, 0, 1);

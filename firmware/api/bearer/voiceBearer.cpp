@@ -406,7 +406,13 @@ void api_VoiceBearerOnSessions(const ClientResponse& response, uintptr_t argumen
         const bool isMissing = std::ranges::count(entries, id, &api_SessionRef::id) == 0;
         if (session.bearer == bearer && isMissing) apiClient_Renew(&session.info);
     }
+    const auto isSame = [](const api_SessionRef& one, const api_SessionRef& other) {
+        return one.id == other.id && one.progress == other.progress &&
+               one.state_code == other.state_code;
+    };
     ListWalk& walk = bearerAt(bearer).walk;
+    // A slow bearer repeats its list sooner than it has told of each session.
+    if (walk.fetch != 0 && std::ranges::equal(entries, walk.entries, isSame)) return;
     walk.entries = entries;
     walk.isOutdated = walk.fetch != 0;
     if (!walk.isOutdated) walkOn(bearer);
