@@ -370,6 +370,29 @@ TEST(Bearers, AnEmergencySpeaksThoughItsUserLetsGoOfPttMeanwhile) {
     });
 }
 
+TEST(Bearers, WhoeverHasTalkedTooLongCallsForHelpAgainAndStaysWithHisGroup) {
+    constexpr uint32_t LIMIT_MS = 60'000;
+    for (const bool needsHelp : {true, false}) {
+        withRadio([=](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            if (needsHelp) {
+                app.put("emergency/v0/intent");
+            } else {
+                bearer.type("call 101");
+            }
+            const char* const joins = needsHelp ? "emergency call to dmr-group:101" : "answered";
+            EXPECT_TRUE(bearer.await(joins));
+            sim_RunFor(1000);
+            panel_Do("talk on");
+            EXPECT_TRUE(bearer.await(joins, LIMIT_MS + 3000)) << needsHelp;
+            panel_Do("talk off");
+            app.del("emergency/v0/intent");
+            sim_RunFor(3000);
+        });
+    }
+}
+
 TEST(Bearers, ACallWhoseEndIsLostIsOverSoon) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -206,6 +206,29 @@ TEST(TrunkedEmergencies, OpenTheMicrophoneAsSoonAsTheSiteIsBack) {
     sim_TrunkedFleet(SIM_DMR, {part});
 }
 
+// The site's channel has a time limit of 60 s.
+TEST(TrunkedEmergencies, GoOnThoughTheirUserHasTalkedTooLong) {
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(5000);
+            panel_Do("key talk down");
+            radio.listen(62'000);
+            EXPECT_TRUE(sim_TransmitsWithin(10'000)) << at.site;
+            panel_Do("key talk up");
+            radio.listen(1000);
+            EXPECT_TRUE(emerg_IsActive()) << at.site;
+            app.del(INTENT);
+            radio.listen(2000);
+            EXPECT_FALSE(emerg_IsActive()) << at.site;
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 TEST(TrunkedEmergencies, AreNotTakenToAnotherGroupByACallBetweenTheirAttempts) {
     constexpr uint32_t TRIES_EACH_MS = 500;
     for (uint32_t ms = 0; ms < TRIES_EACH_MS; ms += 100) {

@@ -419,8 +419,9 @@ void enterCleanup() {
 TrunkEvent endOf(const CallState& call) {
     if (call.offered) return TRUNK_EVENT_TIMED_OUT;
     const bool callsForHelp = (self.grant.emergency && dmrTch_IsOwnCall()) || dmrTch_IsOwnHelp();
-    const bool callsAgain = call.end.site == SITE_IS_LOST && callsForHelp;
-    return callsAgain ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
+    const bool endedByNobody =
+        call.end.site == SITE_IS_LOST || call.end.reason == TERM_CLEAR_TOO_LONG;
+    return callsForHelp && endedByNobody ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
 void enterLeft() {

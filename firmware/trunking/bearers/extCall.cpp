@@ -178,8 +178,10 @@ void setPhase(TracedCallPhase phase) {
 
 void leaveSession(ExtCallState former) {
     dropGrant();
-    const bool comesBack = self.endReason == EXT_END_NO_SERVICE && !self.current.originatedHere &&
-                           extAddr_IsGroupLike(self.current.party.scheme);
+    const bool isLimited =
+        self.endReason == EXT_END_NO_SERVICE || self.endReason == EXT_END_TALKED_TOO_LONG;
+    const bool comesBack =
+        isLimited && !self.current.originatedHere && extAddr_IsGroupLike(self.current.party.scheme);
     if (former == EXT_CALL_OFFERED) {
         api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
                                          MEMBERSHIP_DECLINE);
@@ -415,6 +417,8 @@ void onTalker(const SessionEvent& event) {
 // --- A call's end
 
 void tellEndByReason() {
+    // Nobody has ended an emergency that lacks service or has talked too long, so it will go on.
+    const TrunkEvent limited = self.current.emergency ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
     switch (self.endReason) {
         case EXT_END_TOLD:
             return;
@@ -424,10 +428,9 @@ void tellEndByReason() {
         case EXT_END_PREEMPTED:
             return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
         case EXT_END_TALKED_TOO_LONG:
-            return tellEnd(TERM_CLEAR_TOO_LONG, TRUNK_EVENT_CLEARED);
-        case EXT_END_NO_SERVICE:  // nobody has ended an emergency, so it will go on
-            return tellEnd(TERM_CLEAR_NO_SERVICE,
-                           self.current.emergency ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED);
+            return tellEnd(TERM_CLEAR_TOO_LONG, limited);
+        case EXT_END_NO_SERVICE:
+            return tellEnd(TERM_CLEAR_NO_SERVICE, limited);
         case EXT_END_NORMAL:
         case EXT_END_NOT_JOINED:
             return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CANCELLED);

@@ -230,6 +230,11 @@ void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
     hunt_SendCallMgrEvent(event);
 }
 
+// Nobody has ended such a call. Who calls for help calls again, here or elsewhere.
+TrunkEvent endAtLimit() {
+    return mpt_Call().isSpecialEmergency() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
+}
+
 // A site may keep its carrier up while nobody talks.
 void tellCarrier() {
     uint32_t& ticks = self.call.carrierTicks;
@@ -242,7 +247,7 @@ void tellCarrier() {
 void onTick() {
     MptTrafficState& call = self.call;
     if (call.heldKeyCountdown != 0) call.heldKeyCountdown--;
-    if (hasRunOut(call.txCountdown)) return mpt_Disconnect();
+    if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
         tellCarrier();
@@ -253,11 +258,8 @@ void onTick() {
             call.idleCountdown = idleTicks();
         } else if (hasRunOut(call.idleCountdown)) {
             mpt_NotifyIncomingEnd();
-            hunt_SetReturnToControl(true);
-            // Its site may be out of reach. Who calls for help calls again, here or elsewhere.
-            const bool callsAgain = mpt_Call().isSpecialEmergency();
-            return leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0,
-                         callsAgain ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED);
+            hunt_SetReturnToControl(true);  // its site may be out of reach
+            return leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
         }
     }
     if (hasRunOut(call.maintCountdown)) dtmf_Hold(mpt_SendPeriodicMaint);
@@ -464,7 +466,7 @@ void mpt_ClearDown() {
 
 // While another one talks, the site can't hear a disconnect. It would leave him alone in the call,
 // and go on to call everybody into this radio's emergency.
-void mpt_Disconnect() {
+void mpt_Disconnect(TrunkEvent event) {
     dtmf_Stop();
     const bool isHeard = mpt_IsKeyed() || !mpt_IsReceptionEnabled();
     if (!isHeard && isWithAnotherRadio()) {
@@ -476,7 +478,7 @@ void mpt_Disconnect() {
     }
     if (hasCalledGroupForHelp()) mpt_NoteHelpOver(mpt_CalledParty(), isHeard);
     if (isHeard || !hasCalledGroupForHelp()) mpt_SendDisconnect();
-    mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+    leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, event);
 }
 
 void mpt_LeaveCall(TermClearReason reason, uint16_t controlChannel) {

@@ -2,6 +2,7 @@
 // the limits for talking and for silence, and the way back. In the MPT task.
 #pragma once
 #include "trunking/mpt1327/mptMessages.h"
+#include "trunking/system/signallingOps.h"
 #include "trunking/system/terminalEvents.h"
 
 void mpt_InitTraffic();
@@ -27,7 +28,7 @@ bool mpt_DtmfCheck();
 void mpt_DtmfDone();
 
 void mpt_ClearDown();  // nothing outside a call
-void mpt_Disconnect();
+void mpt_Disconnect(TrunkEvent event = TRUNK_EVENT_CLEARED);
 void mpt_LeaveCall(TermClearReason reason, uint16_t controlChannel = 0);  // without a word
 void mpt_ResetTrafficChannel();
 
