@@ -106,6 +106,20 @@ TEST_P(ApplicationsAtASite, TalkToTheChosenGroupWhateverTheUserLooksAtOrWrites) 
     run(talks, [](SimApplication&) { sim_RunFor(60'000); });
 }
 
+TEST_P(ApplicationsAtASite, TalkToTheGroupThatTheUserHasJustTurnedTo) {
+    const Network& net = GetParam();
+    const auto talks = [&](SimApplication& app) {
+        panel_Do("selector 2");
+        sim_RunFor(100);
+        app.put(INTENT);
+        sim_RunFor(4000);
+        std::string next = net.group;
+        next.back()++;
+        EXPECT_EQ(app.session(), "200 out " + net.first + " > " + next);
+    };
+    run(talks, [](SimApplication&) { sim_RunFor(10'000); });
+}
+
 // Neither the ringing of a call nor what another application says in it ends with the refusal.
 TEST_P(ApplicationsAtASite, AloneHearThatTheyCantCallBesideAnotherCall) {
     const Network& net = GetParam();

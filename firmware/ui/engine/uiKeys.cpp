@@ -259,8 +259,8 @@ void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
     // PERS records a source that doesn't exist.
     if (source >= KEY_SOURCE_KEYPAD) return keyTransmitter(source, pressed);
     if (isHeldByOthers(source, pressed, host)) return;
-    const bool isBlind = pressed && !sees && passesScreens();
-    const bool turns = pressed && !isBlind && stepsOnHomeScreen();
+    const bool turns = pressed && stepsOnHomeScreen();
+    const bool isBlind = pressed && !turns && !sees && passesScreens();
     if (turns || (pressed && !isBlind && talkKeyChoosesParty())) {
         keyAfterChoice(source);
     } else {
