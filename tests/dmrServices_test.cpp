@@ -559,6 +559,7 @@ TEST(DmrServices, WhoeverCancelsARequestMakesTheNextOneAtOnce) {
             port.send(request);
             sim_RunUntil(3500);
             simPanel_Press("left");
+            sim_RunFor(200);
             EXPECT_EQ(port.heard().find(ANSWERED), std::string::npos);
             EXPECT_NE(port.ask("d922002", 1500).find(ANSWERED), std::string::npos);
         };

@@ -186,10 +186,9 @@ void sigCall_OnStatusRejectedByCp(uint8_t user, uintptr_t, uint32_t reasons) {
 }
 
 void sigCall_OnStatusCompleted(uint8_t user, uintptr_t) {
-    const bool isAnswered = isRunning(user) && runningStatus().isAnswered;
-    if (isAnswered && !self.running->isTold) {
-        sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
-    }
+    // Its user's "Cancel" ends it like this, too.
+    const bool isAnswered = isRunning(user) && !self.running->isTold && runningStatus().isAnswered;
+    if (isAnswered) sysman_SerialReports().progress(PROGRESS_CALL_FLAG, 1, PROGRESS_NO_VALUE);
     endWith(user, INDICATION_STATUS_SENT, JOB_CLEARED,
             isAnswered ? JOB_STATUS_DELIVERED : JOB_STATUS_SENT);
 }
