@@ -32,7 +32,12 @@ void hunt_OpsLeaveControl() { call(hunt_GetTrunkMode(), 59, &Ops::onLeaveControl
 void hunt_OpsResumeService() { call(hunt_GetTrunkMode(), 69, &Ops::onResumeService); }
 void hunt_OpsServiceStart() { call(hunt_GetTrunkMode(), 79, &Ops::onServiceStart); }
 void hunt_OpsAbortRegistration() { call(hunt_GetTrunkMode(), 90, &Ops::abortRegistration); }
-void hunt_OpsForgetRefusals() { call(hunt_GetTrunkMode(), 90, &Ops::forgetRefusals); }
+// Without service the next site may be of any protocol.
+void hunt_OpsForgetRefusals() {
+    for (const Ops* ops : self.ops) {
+        if (ops) ops->forgetRefusals();
+    }
+}
 void hunt_OpsChannelConfirmed() { call(hunt_GetTrunkMode(), 101, &Ops::onChannelConfirmed); }
 void hunt_OpsLeaveChannel() { call(hunt_GetTrunkMode(), 111, &Ops::onLeaveChannel); }
 
