@@ -227,6 +227,30 @@ TEST(Alarm, WhoeverHasSwitchedItOffMayLieDown) {
     }));
 }
 
+TEST(Alarm, TellsADispatcherWhetherItIsOn) {
+    for (const auto machines : {MAN_DOWN_MACHINES_TILT, MAN_DOWN_MACHINES_INACTIVITY}) {
+        EXPECT_TRUE(sim_WithNewRadio(watching(machines, MAN_DOWN_FEATURE_SWITCHABLE), [] {
+            static std::string statuses;
+            sim_OverhearPers([](const TaskMessageBody& body) {
+                if (const auto* answer = sim_As<TrunkStatusSend>(body))
+                    statuses += answer->status == 1 ? "on " : "off ";
+            });
+            const auto asks = [](AlarmRequestKind what, AlarmAskedBy by = ALARM_ASKED_BY_DMR) {
+                pers_Post(AlarmRequest{.requestKind = what, .system = by, .values = {1, 2}});
+                sim_RunFor(1500);
+            };
+            asks(ALARM_TELL_STATUS);
+            asks(ALARM_SWITCH_ON);
+            asks(ALARM_TELL_STATUS);
+            lie();
+            asks(ALARM_TELL_STATUS, ALARM_ASKED_BY_MPT1327);
+            asks(ALARM_SWITCH_OFF);
+            asks(ALARM_TELL_STATUS);
+            EXPECT_EQ(statuses, "off on on off ");
+        }));
+    }
+}
+
 // Whoever relies on it doesn't notice that the radio has started anew.
 TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
     Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);

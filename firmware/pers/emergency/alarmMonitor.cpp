@@ -336,8 +336,14 @@ void alarmMon_OnChannelSelected(uint16_t profile) {
 
 // --- A dispatcher asks whether it is on
 
+// The sensor's time runs only while the user lies.
+bool isReady() {
+    return self.isEnabled && self.sensor.isOn && isAllowed() && isIn(self.sensor, ALARM_IDLE) &&
+           isIn(self.inactivity, ALARM_IDLE);
+}
+
 void sendStatus(const AlarmRequest& request) {
-    const uint16_t status = request.values[alarmMon_IsMonitoring() ? 0 : 1];
+    const uint16_t status = request.values[alarmMon_IsMonitoring() || isReady() ? 0 : 1];
     if (request.system == ALARM_ASKED_ON_CHANNEL) {
         return pers_Post(CallTypeRequest{.callType = REQUESTED_STATUS,
                                          .channel = request.channel,
