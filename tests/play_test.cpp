@@ -9,6 +9,7 @@
 //     set powerUp.channel 7            # in all records, or in the one whose number follows
 //     2.0 1 panel talk on              # second, radio, a command of "./radio panel"
 //     3.5 2 press right down right     # keys
+//     3.7 2 choose Texts/New text      # rows of menus, from the home screen on
 //     4   2 port B083                  # a serial command, or a terminal's message in a system
 //     4   1 type ^                     # these characters alone
 //     5   1 dial dmr-unit:2002         # as an application; also: help, text, status, put, get, del
@@ -36,6 +37,7 @@
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
@@ -205,6 +207,8 @@ struct Player {
             runEnd_Leave(RUN_END_WATCHDOG);
         } else if (deed.verb == "press") {
             simPanel_Press(deed.rest);
+        } else if (deed.verb == "choose") {
+            user_Chooses(deed.rest);
         } else if (deed.verb == "type") {
             terminal ? terminal->type(deed.rest) : controller->type(deed.rest);
         } else if (deed.verb == "port") {
