@@ -714,6 +714,17 @@ TEST(DialTones, GoOutAsATextOrKeyByKey) {
     });
 }
 
+TEST(DialTones, GoOutWithinTheSpeechOfWhoeverTypesThem) {
+    sim_PlayScript({
+        {{{recordTones, "panel talk on"}}, 1000, {"p07"}},
+        {{{toneKey('4')}}, 300, {}},
+        {{{toneKey(0), toneKey('5')}}, 300, {}},
+        {{{toneKey(0)}}, 3000, {}},
+        {{{hasSent("4.5."), transmits(true), "panel talk off"}}, 2000, {"p08"}},
+        {{{isAtRest}}, 0, {}},
+    });
+}
+
 TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
     const auto withBurst = [](Personality& pages) {
         pages.set(channel_toneBurstGate, SIMPLEX, 0, 1);

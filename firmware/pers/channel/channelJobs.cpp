@@ -300,7 +300,10 @@ void svc_OnSelectionResult(ChannelSelection result) {
         case SELECTION_SAME:
             break;
     }
-    if (service->flags & SVC_NEEDS_CHANNEL) return requestChannel(service);
+    // Whoever types digits while he talks holds the channel already.
+    const bool joinsSpeech =
+        result == SELECTION_SAME && service->serviceKind == SERVICE_TONES && linkSlot_AnyBusy();
+    if (service->flags & SVC_NEEDS_CHANNEL && !joinsSpeech) return requestChannel(service);
     start(service);
 }
 
