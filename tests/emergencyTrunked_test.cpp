@@ -127,6 +127,22 @@ TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
     }
 }
 
+TEST(TrunkedEmergencies, FindAnotherSiteWhereTheirsDeniesTheRadioFromNowOn) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        SimSite site(at.site), other(at.site, 2);
+        other.type("level -140");
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            play("5000 [answer refuse] [reregister] 5000 + 2000", radio, app, site, at);
+            other.type("level -90");
+            EXPECT_TRUE(radio.awaitSite(other, "emergency", 20'000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardSoonAlsoWhereTheSiteHasDeniedTheRadioBefore) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

@@ -100,8 +100,10 @@ void noteNetwork() {
     if (!identity.sysForm) hunt_SetPersistWord16(identity.sysNet);
 }
 
-// Refusals are forgotten with the memory's entries, so there must be one.
+// Refusals are forgotten with the memory's entries, so there must be one. None may name the area
+// that refuses: once that is forgotten, the radio would take itself for registered there.
 void noteRefusal() {
+    mpt_RemoveRegistration(self.regArea);
     if (!mpt_IsAreaRefused(self.regArea)) {
         if (self.refusedAreas.full()) self.refusedAreas.dropFirst();
         self.refusedAreas.add(self.regArea);
