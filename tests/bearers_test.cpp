@@ -370,6 +370,29 @@ TEST(Bearers, AnEmergencySpeaksThoughItsUserLetsGoOfPttMeanwhile) {
     });
 }
 
+TEST(Bearers, WhoeverCallsForHelpMayTalkOverATelephone) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
+        api_TalkerStatus phone = {.has_talker = true,
+                                  .talker = bearer.session.called,
+                                  .has_remote = true,
+                                  .remote = true};
+        snprintf(phone.talker.uri[0], sizeof phone.talker.uri[0], "pstn:110");
+        const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId) + "/talker";
+        bearer.resources[path].payload = example_Encode(phone);
+        bearer.changed(path);
+        sim_RunFor(500);
+        panel_Do("talk on");
+        EXPECT_EQ(bearer.printed(8000), "talk");
+        panel_Do("talk off");
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+    });
+}
+
 TEST(Bearers, WhoeverHasTalkedTooLongCallsForHelpAgainAndStaysWithHisGroup) {
     constexpr uint32_t LIMIT_MS = 60'000;
     for (const bool needsHelp : {true, false}) {

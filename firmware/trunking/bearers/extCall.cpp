@@ -27,7 +27,8 @@ enum : int {
 
 constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 2000;
 constexpr uint32_t GRANT_KEPT_MS = 500;
-constexpr uint32_t LONGEST_ANSWER_MS = 4000;  // the client takes none that comes later
+constexpr uint32_t LONGEST_ANSWER_MS = 4000;            // the client takes none that comes later
+constexpr uint32_t TALKER_WITHOUT_NUMBER = UINT32_MAX;  // at a telephone
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
 
 enum Origin : uint32_t { ORIGIN_NONE, ORIGIN_DIALLED, ORIGIN_OFFERED };
@@ -51,7 +52,7 @@ constinit struct {
     ExtCallState returnState;  // when a talk request comes to nothing
     bool grantPending;         // the bearer has granted talk for the key that set the call up
     bool bearerTransmits;
-    uint32_t talker;  // the number of his radio; 0: nobody, or without one
+    uint32_t talker;  // the number of his radio; 0: nobody
     uint32_t serviceOptions;
     TimeoutHolder noAnswerTimer = {.callback = onNoAnswer};
     TimeoutHolder grantTimer = {.callback = onGrantUnused};
@@ -391,8 +392,9 @@ void onTalker(const SessionEvent& event) {
         return;
     }
     // It is told again and again, and that may be older than this radio's own turn.
-    const uint32_t number = extAddr_IsTrunkUnit(talker.scheme) ? talker.number : 0;
-    const bool isKnown = std::exchange(self.talker, number) == number && number != 0;
+    const uint32_t number =
+        extAddr_IsTrunkUnit(talker.scheme) ? talker.number : TALKER_WITHOUT_NUMBER;
+    const bool isKnown = std::exchange(self.talker, number) == number;
     if (isKnown && self.state != EXT_CALL_CONNECTED) return;
     showTalker(event.record);
     extCall_GoToState(EXT_CALL_RECEIVING);
