@@ -270,7 +270,9 @@ void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
     const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
     tell(keys[0], action);
-    if (turns && uiState_IsTrunked()) return;  // the home screen calls once the group is chosen
+    // On a trunked system the home screen calls once the group is chosen. Elsewhere the step that
+    // is on its way leads there, and no row of a list is meant.
+    if (turns && (uiState_IsTrunked() || !homeList_IsChoosing())) return;
     if (!isBlind) return deliver(UI_KEY_TALK, action, source);
     if (uiState_IsTrunked()) home_CallGroup(source);
 }

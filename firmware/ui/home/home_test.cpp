@@ -96,6 +96,24 @@ TEST(Home, WhoTalksRightBehindTheSelectorDoesSoOnItsChannel) {
     });
 }
 
+TEST(Home, WhoTalksRightBehindTheSelectorMeansNoRowOfAList) {
+    user_WithRadio([] {
+        for (const uint32_t ms : {100, 400}) {
+            SCOPED_TRACE(ms);
+            user_Chooses("Channels");
+            user_Presses("down down");
+            panel_Do("selector 2");
+            sim_RunFor(ms);
+            user_Does("key talk down");
+            sim_RunFor(1000);
+            EXPECT_EQ(simPanel_Text(), "Repeater / Local / Zones  Menu");
+            user_Does("key talk up");
+            user_Does("selector 1");
+            user_Waits(2000);
+        }
+    });
+}
+
 TEST(Home, ATalkKeyThatIsReleasedBeforeTheChannelIsChosenSendsNothing) {
     user_WithRadio([] {
         for (const bool isTapped : {true, false}) {
