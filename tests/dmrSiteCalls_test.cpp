@@ -624,6 +624,11 @@ TEST(DmrSiteCalls, TonesDoNotEndTheOverOfOneWhoHoldsPtt) {
         EXPECT_EQ(simDmr_WhereAt(5), "5/2 in a call, talks");
         buttons_Talk(false);
         EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call");
+        press(radio, "2");
+        buttons_Talk(true);  // before the tones' over has ended
+        EXPECT_EQ(simDmr_WhereAt(9), "5/2 in a call, talks");
+        buttons_Talk(false);
+        EXPECT_EQ(simDmr_WhereAt(10), "5/2 in a call");
         radio.send("86");
     };
     simDmr_Calls(site, {caller}, [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });

@@ -664,22 +664,30 @@ TEST(MptCalls, KeysSendTonesDuringACall) {
     const auto part = [&](TrunkedRadio& radio) {
         radio.dial("39");
         ASSERT_NE(radio.await("c4"), "");
-        for (const uint8_t key : {'1', '2', '3', '4', '5', '6'}) {
+        const auto press = [&](uint8_t key) {
             for (const bool released : {false, true}) {
                 pers_Post(ToneKey{.released = released, .character = key});
                 radio.listen(250);
             }
-        }
+        };
+        for (const uint8_t key : {'1', '2', '3', '4', '5', '6'}) press(key);
         radio.listen(2000);
+        EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+        panel_Do("talk on");
+        press('7');
+        radio.listen(3000);
+        EXPECT_FALSE(panelSays("rf", "transmitter  off")) << "he still talks";
+        panel_Do("talk off");
+        radio.listen(1000);
         EXPECT_TRUE(panelSays("rf", "transmitter  off"));
     };
     sim_MptFleet(site, {part}, [](Personality& pages) {
         pages.set(callDtmf_on, SIM_MPT, 0, 1);
         pages.set(hunting_maintenanceEvery, SIM_MPT, 0, 2);
     });
-    EXPECT_EQ(site.timesPrinted("tone "), 6u) << site.printed();
-    expectPrinted(site,
-                  {"talks", "tone  1", "tone  2", "8106 4464 2540 381E", "tone  6", "releases"});
+    EXPECT_EQ(site.timesPrinted("tone "), 7u) << site.printed();
+    expectPrinted(site, {"talks", "tone  1", "tone  2", "8106 4464 2540 381E", "tone  6",
+                         "releases", "talks", "tone  7", "releases"});
 }
 
 TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {

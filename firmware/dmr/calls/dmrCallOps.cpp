@@ -122,7 +122,10 @@ bool operatePtt(DmrPtt ptt) {
     dmrCall_ClearPendingIndication();
     return dmrTch_PttRequest(ptt);
 }
-void onKey(TrunkKey key) { operatePtt(key == TRUNK_KEY_DOWN ? DMR_PTT_PRESS : DMR_PTT_RELEASE); }
+void onKey(TrunkKey key) {
+    if (key == TRUNK_KEY_DOWN) self.tonesJoinOver = true;  // he talks on behind them
+    operatePtt(key == TRUNK_KEY_DOWN ? DMR_PTT_PRESS : DMR_PTT_RELEASE);
+}
 
 bool mayBeginDtmfBurst() {
     self.tonesJoinOver = dmrTch_State() >= TCH_TX_START && dmrTch_State() <= TCH_TX_ACTIVE;

@@ -44,6 +44,7 @@ struct MptTrafficState {
     bool dataMode;
     bool barred;
     bool keyed;
+    bool sendsTones;      // which needs the transmitter, as PTT does
     bool pendingRelease;  // its MAINT waits for the release delay
     bool isCaller;
     bool isTalkerHeard;
@@ -189,7 +190,7 @@ void sendRelease() {
 void release() {
     MptTrafficState& call = self.call;
     dtmf_Stop();
-    call.keyed = false;
+    call.keyed = call.sendsTones = false;
     call.maintCountdown = call.txCountdown = 0;
     if (call.idleCountdown == 0) call.idleCountdown = idleTicks();
     if (!signals(MPT_MAINT_PTT_OFF) || !delaysRelease()) return sendRelease();
@@ -431,7 +432,7 @@ void mpt_OnPayloadHook() {
 }
 
 bool mpt_UpdateTransmitState() {
-    const bool ptt = hunt_IsCallActive();
+    const bool ptt = hunt_IsCallActive() || self.call.sendsTones;
     mpt_Call().alertPending = false;
     const bool isBlocked = mpt_IsReceptionEnabled() && subSig_OptionBMatch();
     if (ptt && (self.call.barred || isBlocked || self.call.heldKeyCountdown != 0)) {
@@ -446,14 +447,14 @@ bool mpt_UpdateTransmitState() {
 }
 
 bool mpt_DtmfCheck() {
-    hunt_SetModeFlags(HUNT_MODE_KEY_PRESSED);
-    if (mpt_UpdateTransmitState()) return true;
-    hunt_ClearModeFlags(HUNT_MODE_KEY_PRESSED);
-    return false;
+    self.call.sendsTones = true;
+    if (!mpt_UpdateTransmitState()) self.call.sendsTones = false;
+    return self.call.sendsTones;
 }
 
 void mpt_DtmfDone() {
-    hunt_ClearModeFlags(HUNT_MODE_KEY_PRESSED);
+    self.call.sendsTones = false;
+    dtmf_Stop();  // the microphone is the talker's again
     if (isPayload()) mpt_UpdateTransmitState();
     hunt_SendKeyNotice();
 }
