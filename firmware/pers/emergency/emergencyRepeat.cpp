@@ -25,7 +25,9 @@ namespace {
 
 // Behind each transmission the radio needs a moment to notice that others talk.
 constexpr uint32_t LOOK_MS = 600;
-constexpr uint32_t SPREAD_MS = 300;  // between two who have waited for the same end
+constexpr uint32_t LOOK_SPREAD_MS = 300;
+// Between two who have waited for the same end: they notice each other only after some 50 ms.
+constexpr uint32_t SPREAD_MS = 800;
 
 // Whoever calls for help wants to be noticed at once, and from then on to talk with those who have
 // noticed him. So calls over which others talk are repeated as soon as they have ended, until one
@@ -201,7 +203,7 @@ void emergRepeat_Pause() {
 void emergRepeat_Resume() {
     if (self.state != ER_PAUSED || pers_IsChannelActivityOn() || pers_ChanUserAnyActive()) return;
     self.state = ER_WAITING;
-    osTimer_Start(self.timer, LOOK_MS + baseLib_Random(SPREAD_MS));
+    osTimer_Start(self.timer, LOOK_MS + baseLib_Random(LOOK_SPREAD_MS));
 }
 
 bool emergRepeat_IsRunning() {
