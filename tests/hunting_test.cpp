@@ -445,3 +445,25 @@ TEST(Hunting, OnAMixedSystemACallForHelpGoesOverToTheOtherProtocol) {
     };
     sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
 }
+
+TEST(Hunting, OnAMixedSystemATextThatWaitsForServiceGoesOutInEitherProtocol) {
+    const SimSite analog("mpt"), digital("dmr");
+    digital.type(OFF);
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        const auto isSentAt = [&](const SimSite& site) {
+            radio.listen(15'000);
+            app.sendText("mpt-1343:41", "Hello");
+            radio.listen(2000);
+            site.type("level -70");
+            return radio.awaitSite(site, "message", 20'000);
+        };
+        ASSERT_TRUE(arrives(radio, 5));
+        analog.type(OFF);
+        EXPECT_TRUE(isSentAt(digital)) << app.latestText();
+        radio.listen(5000);
+        digital.type(OFF);
+        EXPECT_TRUE(isSentAt(analog)) << app.latestText();
+    };
+    sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
+}

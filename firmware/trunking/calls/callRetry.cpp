@@ -120,6 +120,12 @@ void callMgr_EndActivity(TrunkActivityResult result) {
 
 bool waitsForService() { return !sigRec_IsActiveInService() && callMgr_IsUnseenActivity(); }
 
+// One of its users', that hasn't begun yet.
+bool isWaitingMessage(const ActivityClient* client) {
+    return client != self.current && client->purpose == ACTIVITY_FOR_USERS &&
+           client->priority <= TRUNK_PRIORITY_LAST_UNSEEN;
+}
+
 // --- The machine
 
 void step(RetryEvent event) { machine_Step(self.machine, event); }
@@ -361,10 +367,10 @@ void callMgr_StopActivity() {
     sigRec_RemoveServiceListener();
 }
 
-void callMgr_ReleaseAllActivities() {
+void callMgr_ReleaseAllActivities(bool keepsMessages) {
     for (ActivityClient* client = self.clients; client;) {
         ActivityClient* following = client->next;
-        callMgr_ReleaseActivity(client);
+        if (!keepsMessages || !isWaitingMessage(client)) callMgr_ReleaseActivity(client);
         client = callMgr_IsClientValid(following) ? following : nullptr;
     }
 }

@@ -81,5 +81,5 @@ bool callMgr_IsUnseenActivity();       // 1 to TRUNK_PRIORITY_LAST_UNSEEN
 
 void callMgr_InitActivity();
 void callMgr_StopActivity();
-void callMgr_ReleaseAllActivities();
+void callMgr_ReleaseAllActivities(bool keepsMessages);  // true: those that wait for service
 void callMgr_OnCallEventForRetry(TrunkEvent event);

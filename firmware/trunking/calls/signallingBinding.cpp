@@ -129,15 +129,15 @@ void stopSignalling(SignallingStop reason) {
     if (self.record.notifier) self.record.notifier(reason);
 }
 
-void releaseActivities() {
+void releaseActivities(bool keepsMessages = false) {
     alarmRpt_Stop();
-    callMgr_ReleaseAllActivities();
+    callMgr_ReleaseAllActivities(keepsMessages);
 }
 
 void callMgr_SetRunState(CallMgrRunState state, SignallingStop reason) {
     self.state = state;
     stopSignalling(reason);
-    releaseActivities();
+    releaseActivities(state == CALL_MGR_HANDOVER);  // the other signalling sends them as well
     unbind();
 }
 
