@@ -144,16 +144,18 @@ TEST(TrunkedEmergencies, FindAnotherSiteWhereTheirsDeniesTheRadioFromNowOn) {
 }
 
 TEST(TrunkedEmergencies, AreHeardSoonAlsoWhereTheSiteHasDeniedTheRadioBefore) {
-    for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        SimSite site(at.site);
-        site.type("answer refuse");
-        const auto part = [&](TrunkedRadio& radio) {
-            SimApplication app;
-            play("12000 [answer accept] 3000 +", radio, app, site, at);
-            EXPECT_TRUE(radio.awaitSite(site, "emergency", 15'000)) << simPanel_Text();
-        };
-        sim_TrunkedFleet(at.system, {part});
+    for (const char* script : {"12000 [answer accept] 3000 +", "12000 + 8000 [answer accept]"}) {
+        for (const Sites& at : sites) {
+            SCOPED_TRACE(std::string(at.site) + ": " + script);
+            SimSite site(at.site);
+            site.type("answer refuse");
+            const auto part = [&](TrunkedRadio& radio) {
+                SimApplication app;
+                play(script, radio, app, site, at);
+                EXPECT_TRUE(radio.awaitSite(site, "emergency", 15'000)) << simPanel_Text();
+            };
+            sim_TrunkedFleet(at.system, {part});
+        }
     }
 }
 

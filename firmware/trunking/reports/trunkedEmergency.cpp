@@ -92,6 +92,7 @@ struct EmergencyTurns {
 };
 
 void onStepTimer(TimeoutHolder*);
+void askRefusingSites(TimeoutHolder*);
 void keyAgain(TimeoutHolder*);
 
 constinit struct {
@@ -109,7 +110,7 @@ constinit struct {
     uint8_t repeatsLeft;
     TimeoutHolder stepTimer{.callback = onStepTimer};
     bool stepTimerRuns;
-    uint64_t asksSitesMs;  // again, that have denied the radio
+    TimeoutHolder askTimer{.callback = askRefusingSites};
 
     uint64_t heardFromMs;  // somebody, who still speaks; 0: nobody does, in any kind of call
     CyclePhase cycle;
@@ -193,18 +194,16 @@ bool mayCall() {
 }
 
 // A site that has denied the radio is left alone for a minute. It may take it by now.
-void askRefusingSites() {
+void askRefusingSites(TimeoutHolder* timer) {
     constexpr uint32_t PAUSE_MS = 10'000;  // in which others are found
-    const uint64_t nowMs = osClock_Milliseconds();
-    if (self.overBearer || !sigRec_HasNoService() || nowMs < self.asksSitesMs) return;
-    self.asksSitesMs = nowMs + PAUSE_MS;
-    osMsg_Call<hunt_OpsForgetRefusals>(TASK_ID_CP);
+    if (self.machine.state != EMERG_DIAL) return;
+    if (!self.overBearer && sigRec_HasNoService()) osMsg_Call<hunt_OpsForgetRefusals>(TASK_ID_CP);
+    baseLib_TimeoutArm(timer, PAUSE_MS);
 }
 
 void onStepTimer(TimeoutHolder*) {
     if (!mayCall()) {
         if (self.overBearer && sigRec_HasNoService()) (void)callMgr_BearerLayer().leaveForHelp();
-        askRefusingSites();
         return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     }
     self.stepTimerRuns = false;
@@ -396,8 +395,8 @@ void enterSendAlarm() {
 }
 
 void enterDial() {
+    askRefusingSites(&self.askTimer);
     if (self.stepTimerRuns) return;
-    askRefusingSites();
     tellObserver(true);
     const bool repeats = tcfg_Read(trunkEmergency_repeats);
     tcfg_SetServiceFlags(repeats ? CALL_FOR_REPEATED_EMERGENCY : CALL_FOR_SINGLE_EMERGENCY);
