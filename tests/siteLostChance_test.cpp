@@ -1,5 +1,5 @@
-// A DMR site is lost at any moment around a call for help, and of what others do there. It comes back,
-// or another one is in reach. All hear the caller soon afterwards, and until he ends his call.
+// A DMR site is lost at any moment around a call for help, and of what others do there. It or
+// another one is back soon. Then all hear the caller, until he ends his call.
 #include <algorithm>
 #include <random>
 
