@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "hal/power/boardStart.h"
 #include "platform/osClock.h"
 #include "settings/zones.h"
 #include "sim/air/audioPage.h"
@@ -216,6 +217,7 @@ void work(FleetUser& user, uint32_t shift) {
     } else {
         sim_StartRadio();
     }
+    while (!hal_MayStart()) sim_RunFor(100);  // its tasks wait for the ignition
     sim_RunFor(START_MS);
     fleetHealth_NoteHeap();
     FleetUser user{.world = world, .unit = self.unit, .chance = chance, .note = note};
