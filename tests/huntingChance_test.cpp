@@ -2,9 +2,8 @@
 // hangs up, or holds it on one of them.
 #include <random>
 
-#include "settings/dmrSystems.h"
 #include "settings/hunting.h"
-#include "settings/systems.h"
+#include "sim/testing/huntScene.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
@@ -19,17 +18,6 @@ struct Network {
     std::string unit;
     std::string group;
 };
-
-// Two protocols in one system: the DMR channels lie behind those of MPT1327.
-void joinProtocols(Personality& pages) {
-    pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
-    pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
-    pages.set(trunkBand_system, 2, 0, SIM_MPT);
-    pages.set(trunkBand_firstChannel, 2, 0, 101);
-    pages.set(trunkBand_lastChannel, 2, 0, 150);
-    pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
-    pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
-}
 
 void play(const Network& network, uint32_t seed) {
     const SimSite first(network.firstSite), second(network.secondSite, 2);
@@ -79,7 +67,7 @@ void play(const Network& network, uint32_t seed) {
         EXPECT_NE(radio.await("c4", 8000), "") << hunt_GetState() << radio.trace;
     };
     const auto options = [&](Personality& pages) {
-        if (isMixed) joinProtocols(pages);
+        if (isMixed) huntScene_JoinProtocols(pages);
         pages.set(huntingOptions_dialCode50, network.system, 0, 1);
         pages.set(huntingOptions_betterSite, network.system, 0, seed % 3);
         pages.set(huntingOptions_background, network.system, 0, seed % 2);

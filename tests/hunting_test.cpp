@@ -6,9 +6,7 @@
 
 #include "cp/task/stunKill.h"
 #include "platform/osClock.h"
-#include "settings/dmrSystems.h"
 #include "settings/hunting.h"
-#include "settings/systems.h"
 #include "sim/air/rfPage.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"
@@ -79,13 +77,7 @@ void looksInBackground(Personality& pages) {
 }
 
 void mixProtocols(Personality& pages) {
-    pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
-    pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
-    pages.set(trunkBand_system, 2, 0, SIM_MPT);
-    pages.set(trunkBand_firstChannel, 2, 0, 101);
-    pages.set(trunkBand_lastChannel, 2, 0, 110);
-    pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
-    pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
+    huntScene_JoinProtocols(pages);
     huntScene_SetList(pages, SIM_MPT, {5, 105});
 }
 

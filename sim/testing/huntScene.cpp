@@ -6,7 +6,9 @@
 #include "data/map27Messages.h"
 #include "platform/osHeap.h"
 #include "platform/osTaskHandler.h"
+#include "settings/dmrSystems.h"
 #include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/testing/wholeRadio.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntTrace.h"
@@ -60,6 +62,16 @@ std::string huntScene_Trace(std::initializer_list<const char*> beginnings) {
         if (std::ranges::any_of(beginnings, begins)) all += line + "; ";
     }
     return all;
+}
+
+void huntScene_JoinProtocols(Personality& pages) {
+    pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
+    pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
+    pages.set(trunkBand_system, 2, 0, SIM_MPT);
+    pages.set(trunkBand_firstChannel, 2, 0, 101);
+    pages.set(trunkBand_lastChannel, 2, 0, 150);
+    pages.set(trunkBand_receiveHz, 2, 0, 450'012'500);
+    pages.set(trunkBand_transmitHz, 2, 0, 460'012'500);
 }
 
 void huntScene_SetList(Personality& pages, SimSystem system,

@@ -14,5 +14,8 @@ void huntScene_InCp(const std::function<void()>& steps);
 // all, each with "; " behind it.
 std::string huntScene_Trace(std::initializer_list<const char*> beginnings = {""});
 
+// Both protocols in the system of MPT1327: the DMR channels lie behind its own, from 101.
+void huntScene_JoinProtocols(Personality& pages);
+
 // These channels to try first, for that system alone.
 void huntScene_SetList(Personality& pages, SimSystem system, const std::vector<uint16_t>& channels);
