@@ -78,8 +78,12 @@ bool sendRequest() {
     return dmrConv_Ask(blockOfRequest(), self.target, force, self.exchange);
 }
 
+void tellResult(const DmrResult& result) {
+    if (const auto tell = dmrConv_Client().result) tell(result);
+}
+
 void onRequestEnded(DmrOutcome outcome) {
-    dmrConv_TellResult({outcome, self.target});
+    tellResult({outcome, self.target});
     dmrConv_ServiceFinished();
 }
 
@@ -134,7 +138,7 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
         if (type == DMR_SERVICE_CANCEL_REQUEST || type == DMR_SERVICE_CANCEL_TOO) {
             dmrConv_RequestStop();
         } else {
-            dmrConv_TellResult({DMR_REFUSED, target});
+            tellResult({DMR_REFUSED, target});
         }
         return false;
     }
@@ -201,9 +205,6 @@ bool dmrConv_TellEvent(DmrEvent event) {
     const auto tell = dmrConv_Client().event;
     if (tell) tell(event);
     return tell;
-}
-void dmrConv_TellResult(const DmrResult& result) {
-    if (const auto tell = dmrConv_Client().result) tell(result);
 }
 
 void dmrConv_PostGiveWayToSpeech() { osMsg_PostCall(TASK_ID_CP, giveWayToSpeech); }

@@ -19,4 +19,3 @@ void dmrConv_OnNack(const DmrNack& nack);
 
 void dmrConv_SendAck(uint32_t target, uint8_t opcode);
 bool dmrConv_TellEvent(DmrEvent event);  // with the channel; false: nobody listens
-void dmrConv_TellResult(const DmrResult& result);

@@ -490,7 +490,7 @@ void call_OnProgress(const JobNotice& notice) {
     if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
     if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER) {
         call_OnEnded(job.code);
-        return home_OnMessageOver();
+        return home_OnAwaitedEnd();
     }
     if (!isOver && (source == STATUS_KIND_ALERT || source == STATUS_KIND_ALARM))
         return call_OnNotice(job.code);
@@ -503,7 +503,7 @@ void call_OnProgress(const JobNotice& notice) {
     if (!uiMode_Is0() || uiState_AnswerLatch()) return;
     if (uiEvt_IsRepeating()) uiEvt_StopCurrent();
     ui_Signal(SIGNAL_REFRESH_HOME);
-    home_OnMessageOver();
+    home_OnAwaitedEnd();
 }
 
 void call_OnRecord(const CallNotice&) {

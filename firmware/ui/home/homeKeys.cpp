@@ -28,7 +28,7 @@ constinit struct {
     HomeAction actionB = HOME_OPENS;
     bool lastCallShown;
     SoftTimer* holdTimer;
-    bool awaitsMessage;       // the talk key has been pressed while a message or a call ended,
+    bool awaitsEnd;           // the talk key has been pressed while a message or a call ended,
     uint32_t awaitingSource;  // that one
     bool awaitingSees;
 } self{};
@@ -226,7 +226,7 @@ void home_SoftKeyAction(UiKey key) {
 
 void home_CallKey(uint32_t source, bool seesScreen) {
     if (uiState_HoldIs5()) return uiReq_Control1C15(CALL_CONTROL_ANSWER);
-    self.awaitsMessage = !uiMode_Is0() && call_IsSending();
+    self.awaitsEnd = !uiMode_Is0() && call_IsSending();
     self.awaitingSource = source;
     self.awaitingSees = seesScreen;
     if (!uiMode_Is0()) return;
@@ -236,10 +236,10 @@ void home_CallKey(uint32_t source, bool seesScreen) {
     callByStyle();
 }
 
-void home_AwaitEnd() { self.awaitsMessage = key_IsTalkKeyDown(); }
+void home_AwaitEnd() { self.awaitsEnd = key_IsTalkKeyDown(); }
 
-void home_OnMessageOver() {
-    if (std::exchange(self.awaitsMessage, false) && key_IsTalkKeyDown())
+void home_OnAwaitedEnd() {
+    if (std::exchange(self.awaitsEnd, false) && key_IsTalkKeyDown())
         home_CallKey(self.awaitingSource, self.awaitingSees);
 }
 

@@ -99,7 +99,7 @@ void showFrequencies(PwWindow* popup, const uint32_t* hz) {
 void showQuality(PwWindow* popup, const uint32_t* values) {
     writeChannelLine(popup, true);
     writeRate(popup_GetRecord(popup).lines[1],
-              uiState_UnitFeatureFlag() ? TEXT_MESSAGE_ERRORS : TEXT_LINK_ERRORS, values[0],
+              uiState_UnitFeatureFlag() ? TEXT_MESSAGE_QUALITY : TEXT_LINK_QUALITY, values[0],
               QUALITY_NONE, "-----");
 }
 
