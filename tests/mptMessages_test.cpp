@@ -54,6 +54,22 @@ TEST(MptMessages, StatusesAndShortDataArrive) {
     EXPECT_TRUE(site.hasPrinted("8106 4C58 1905 B0F6"));
 }
 
+// They are the user's: a terminal beside him never gets them.
+TEST(MptMessages, ATextThatTheCallLogHasNoRoomForFails) {
+    const SimSite site("mpt");
+    const auto sends = [](TrunkedRadio& radio) {
+        const std::string taken = "c00100c90000", refused = "e00100c90003";
+        std::string told;
+        for (uint32_t n = 0; n < 8 && told != refused; n++) {
+            radio.send("820100C900B7" + hexOf(100, 127, 32 + n));
+            told = toldFor(radio, 6);
+            EXPECT_TRUE(told == taken || (n > 0 && told == refused)) << n << ": " << told;
+        }
+        EXPECT_EQ(told, refused);
+    };
+    sim_MptFleet(site, {sends, [](TrunkedRadio& radio) { listenUntil(radio, 48); }});
+}
+
 TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
     constexpr uint32_t TEXTS = 3;
     const SimSite site("mpt");

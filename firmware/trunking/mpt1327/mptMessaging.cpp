@@ -204,10 +204,11 @@ Answer answerTo(const MptBitString& bits) {
         return hunt_TakesGroupLists() == 1 || !self.reception.isComplete() ? TAKEN : REFUSED;
     }
     if (hunt_GetStatusBit0()) return BARRED;
-    if (hunt_IsTraceEnabled()) return TAKEN;
+    // Texts are the user's, all else goes to the terminal.
+    if (bits.format != MPT_FORMAT_TEXT_7) return hunt_IsTraceEnabled() ? TAKEN : REFUSED;
     const bool hasRoom =
         !hunt_GetServiceBit1() && !hunt_GetServiceBit2() && !hunt_IsServiceLevel2();
-    return bits.format == MPT_FORMAT_TEXT_7 && hasRoom ? TAKEN : REFUSED;
+    return hasRoom ? TAKEN : REFUSED;
 }
 
 Answer takeSegment(const MptReceived& message) {
