@@ -78,6 +78,19 @@ TEST(ShortData, IsAcknowledgedOnceItsSenderHasLeftTheChannel) {
                    [](Personality& pages) { pages.set(ports_tailOut, 0, 0, 300); });
 }
 
+TEST(ShortData, ATextThatTheFullCallLogTurnsAwayIsAcknowledgedOnlyIfAControllerGetsIt) {
+    const auto text = [](char letter) { return "a0520400002002" + std::string(128, letter); };
+    const auto hasText = [](char letter) { return "r14000FF s" + std::string(128, letter); };
+    sim_PlayScript({
+        {{{text('a')}}, 3000, {ARRIVED, hasText('a'), ""}},
+        {{{text('b')}}, 3000, {ARRIVED, hasText('b'), ""}},
+        {{{text('c')}}, 12'000, {"p1D0", hasText('c'), ""}},
+        {{{text('b')}}, 3000, {ARRIVED, hasText('b'), ""}},  // takes its own place
+        {{{}, {"i00"}}, 500, {}},
+        {{{text('c')}}, 3000, {ARRIVED, hasText('c'), ""}},
+    });
+}
+
 TEST(ShortData, IsNotLostBeforeItsLeadInIsOver) {
     const auto answersSoon = [](Personality& pages) { pages.set(ports_answerSeconds, 0, 0, 2); };
     sim_PlayScript(

@@ -84,6 +84,7 @@ void dmrRx_EnableReception() { dmrConv_SetDatagramReceiver(dmrRx_PostReceivedRec
 void dmrRx_SetDataListener(DmrDataListener listener) { self.listener = listener; }
 
 void dmrRx_SetController(bool takesTexts) { self.controllerTakesTexts = takesTexts; }
+bool dmrRx_ControllerTakesTexts() { return self.controllerTakesTexts; }
 
 void dmrRx_OnInboxState(const InboxState& state) {
     if (state.callsFull) self.obeyedStatuses = findObeyedStatuses();

@@ -13,3 +13,4 @@ void dmrRx_SetDataListener(DmrDataListener listener);
 
 void dmrRx_OnInboxState(const InboxState& state);
 void dmrRx_SetController(bool takesTexts);  // one is there, and gets them in the user's place
+bool dmrRx_ControllerTakesTexts();

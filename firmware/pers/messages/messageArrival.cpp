@@ -2,6 +2,7 @@
 
 #include "pers/channel/activityRequests.h"
 #include "pers/lists/listTxt.h"
+#include "pers/messages/dmrInbox.h"
 #include "pers/records/inbox.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "storage/config/dbGet.h"
@@ -19,7 +20,7 @@ void persSdm_NoticeReceived(const MessageArrival& message) {
                                         .called = message.receiver.text});
 }
 
-void persSdm_StoreInInbox(const MessageArrival& message) {
+InboxResult persSdm_StoreInInbox(const MessageArrival& message) {
     const MessageParty& sender = message.sender;
     InboxItem item{.itemKind = CALL_LOG_TEXT,
                    .stores = true,
@@ -36,7 +37,7 @@ void persSdm_StoreInInbox(const MessageArrival& message) {
                              : listTxt_AddressText(sender.text.text, message.profile, name);
     item.sender.name.set(isKnown ? name : sender.text.text);
     item.sender.shortName.set(sender.text.text);
-    recQueue_Add(item);
+    return recQueue_Add(item);
 }
 
 void persSdm_NoticeText(const MessageArrival& message) {
@@ -62,11 +63,12 @@ MessageParty persSdm_PartyOf(uint32_t number) {
     return party;
 }
 
-void persSdm_OnArrival(const MessageArrival& message) {
+bool persSdm_OnArrival(const MessageArrival& message) {
     persSdm_NoticeReceived(message);
-    if (!message.isText) return;
-    persSdm_StoreInInbox(message);
+    if (!message.isText) return true;
+    const InboxResult stored = persSdm_StoreInInbox(message);
     persSdm_NoticeText(message);
+    return stored != INBOX_REFUSED || !recQueue_IsTextPoolFull() || dmrRx_ControllerTakesTexts();
 }
 
 void persSdm_NoticeDelivery(bool toGroup) {

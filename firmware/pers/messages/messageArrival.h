@@ -24,7 +24,8 @@ struct MessageArrival {
     char text[180];  // UTF-8
     size_t textLength;
 };
-void persSdm_OnArrival(const MessageArrival& message);
+// False: nobody has got its text, as the call log is full.
+bool persSdm_OnArrival(const MessageArrival& message);
 
 // To the user interface: something has come, whatever it is.
 void persSdm_NoticeDelivery(bool toGroup);

@@ -80,7 +80,7 @@ void persSdm_OnDmrMessage(const DmrShortMessage& message) {
     dataLinkFe_OnFrame(message.bytes, {.byDmr = true, .toGroup = message.toGroup});
 }
 
-void persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin) {
+bool persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin) {
     MessageArrival arrival{
         .source = CALL_REPORT_OF_DATA,
         .reportType = CALL_REPORT_SHORT_DATA,
@@ -104,7 +104,7 @@ void persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin) {
             TEXT_CODEC_UTF8, {message.payload, message.text().size()});
         if (status != TEXT_OK) sysErr_Record(1124, status);
     }
-    persSdm_OnArrival(arrival);
+    return persSdm_OnArrival(arrival);
 }
 
 void persSdm_ForgetSource() { self.sender = {}; }

@@ -17,7 +17,7 @@ struct DmrShortMessage {
 };
 void persSdm_OnDmrMessage(const DmrShortMessage& message);
 
-// For the link, once a message is complete.
-void persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin);
+// For the link, once a message is complete. False: nobody has got it.
+bool persSdm_OnMessage(const ShortMessage& message, MessageOrigin origin);
 void persSdm_ForgetSource();
 ChannelEntry persSdm_Channel();  // on which it came
