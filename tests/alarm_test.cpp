@@ -1,6 +1,7 @@
 // A whole radio on the belt of somebody who falls, works alone or talks hands-free.
 #include <gtest/gtest.h>
 
+#include "hal/board/rtc.h"
 #include "pers/core/persEvents.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/channelMessages.h"
@@ -281,19 +282,28 @@ TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
     EXPECT_EQ(sim_Boot(~0u, restart), SIM_FINISHED);
     EXPECT_EQ(sim_Boot(~0u, switchOn), SIM_FINISHED);
 
-    const auto loseSupply = [] {
-        sim_StartRadio();
-        sim_RunFor(3000);
-        pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
-        sim_RunFor(70'000);
-        runEnd_Leave(RUN_END_POWER_CUT);
-    };
-    for (const uint32_t seconds : {90, 3600}) {
+    const struct {
+        int days;  // by which somebody has put the clock forward, a moment before
+        uint32_t seconds;
+        bool staysOn;
+    } losses[] = {{0, 90, true}, {0, 3600, false}, {1, 90, true}, {-1, 90, true}};
+    for (const auto& loss : losses) {
+        const int64_t moved = loss.days * 86'400;
+        const auto loseSupply = [=] {
+            sim_StartRadio();
+            sim_RunFor(3000);
+            pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
+            sim_RunFor(65'000);
+            EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(rtc_Now() + moved)));
+            sim_RunFor(5000);
+            runEnd_Leave(RUN_END_POWER_CUT);
+        };
         EXPECT_EQ(sim_Boot(~0u, loseSupply), SIM_POWER_CUT);
         const SimEnd end = sim_Boot(~0u, [=] {
-            rtcChip_Set(TEST_DATE + seconds);
+            rtcChip_Set(TEST_DATE + moved + loss.seconds);
             sim_StartRadio();
-            EXPECT_EQ(lies().starts_with("watching warning alarm EMERGENCY "), seconds == 90);
+            EXPECT_EQ(lies().starts_with("watching warning alarm EMERGENCY "), loss.staysOn)
+                << loss.seconds << " s, moved by " << loss.days;
         });
         EXPECT_EQ(end, SIM_FINISHED);
         rtcChip_Set(TEST_DATE);

@@ -9,26 +9,34 @@
 
 namespace {
 
-constexpr uint32_t NOTED_EVERY_MS = 60'000;
+constexpr uint32_t LOOKS_EVERY_MS = 5000;
+constexpr int64_t NOTED_EVERY_SECONDS = 55;
 constexpr int64_t LONGEST_SECONDS = 75;  // with the minute before it
 constexpr int64_t LONGEST_DIP_SECONDS = STANDBY_PASS_MS * STANDBY_LONGEST_DIP_PASSES / 1000;
 
 constinit struct {
     bool hasFailed;
     uint8_t users;
-    SoftTimer* minute;
+    int64_t noted;
+    SoftTimer* timer;
 } self{};
 
 void save(int64_t lastOn) {
+    self.noted = lastOn;
     const Be32 seconds = static_cast<uint32_t>(lastOn);
     persStore_SaveItem(PERS_ITEM_LAST_MINUTE_ON, &seconds, sizeof seconds);
 }
-void note() { save(self.users != 0 ? rtc_Now() : 0); }
+
+// Somebody may have set the clock, or the radio has got its first time.
+void look() {
+    const int64_t age = rtc_Now() - self.noted;
+    if (self.users != 0 && (age < 0 || age >= NOTED_EVERY_SECONDS)) save(rtc_Now());
+}
 
 }  // namespace
 
 void supplyLoss_Init() {
-    self.minute = osTimer_CreateFunction([] { osMsg_Call<note>(TASK_ID_PERS); });
+    self.timer = osTimer_CreateFunction([] { osMsg_Call<look>(TASK_ID_PERS); });
     Be32 last;
     persStore_ReadItem(PERS_ITEM_LAST_MINUTE_ON, &last, sizeof last);
     const int64_t lostFor = rtc_Now() - last;
@@ -44,11 +52,11 @@ void supplyLoss_Outlast(SupplyLossUser user, bool isWanted) {
     const uint8_t before = self.users;
     self.users = isWanted ? before | user : before & ~user;
     if ((self.users != 0) == (before != 0)) return;
-    note();
+    save(self.users != 0 ? rtc_Now() : 0);
     if (self.users == 0) {
-        osTimer_Stop(self.minute);
-    } else if (rtc_Now() >= 0) {
-        osTimer_StartPeriodic(self.minute, NOTED_EVERY_MS);
+        osTimer_Stop(self.timer);
+    } else {
+        osTimer_StartPeriodic(self.timer, LOOKS_EVERY_MS);
     }
 }
 
@@ -56,6 +64,6 @@ void supplyLoss_Outlast(SupplyLossUser user, bool isWanted) {
 void supplyLoss_OnSwitchOff() {
     if (self.users == 0) return;
     self.users = 0;
-    osTimer_Stop(self.minute);
+    osTimer_Stop(self.timer);
     save(rtc_Now() + LONGEST_DIP_SECONDS - LONGEST_SECONDS);
 }
