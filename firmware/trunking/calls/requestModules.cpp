@@ -154,9 +154,7 @@ void onResult(TrunkActivityResult result) {
 }
 
 bool emergencyTriesAgain() {
-    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) {
-        return emerg_GetRepeatCount() != 0 || emerg_IsStepTimerRunning();
-    }
+    if (tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return emerg_TriesAgain();
     return (callMgr_GetCallRecord()->callFlags & TRUNK_FLAG_URGENT) &&
            callMgr_StoredNumberIndex() != 0;
 }

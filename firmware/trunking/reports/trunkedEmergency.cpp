@@ -32,7 +32,7 @@
 namespace {
 
 constexpr uint32_t COUNTDOWN_TIMER = 5;  // among those that the user sees
-constexpr uint32_t CALL_AGAIN_MS = 500, SILENT_AGAIN_MS = 5000;
+constexpr uint32_t CALL_AGAIN_MS = 500;
 constexpr uint32_t LISTEN_ON_MS = 1000;
 constexpr uint32_t GIVE_WAY_MS = 2000;
 constexpr uint32_t KEY_AGAIN_MS = 1000;
@@ -107,7 +107,7 @@ constinit struct {
     bool hasFailed;  // nobody has heard of it, and nobody has ended it
     bool barsCalls;
     uint8_t barredBefore;  // ServiceFlag
-    uint8_t repeatsLeft;
+    uint32_t triesInVain;  // since it was heard last
     TimeoutHolder stepTimer{.callback = onStepTimer};
     bool stepTimerRuns;
     TimeoutHolder askTimer{.callback = askRefusingSites};
@@ -220,13 +220,15 @@ void stopStepTimer() {
     baseLib_TimeoutCancel(&self.stepTimer);
 }
 
-void loadRepeats() {
-    if (tcfg_Read(trunkEmergency_repeats)) self.repeatsLeft = tcfg_Read(trunkEmergency_repeatCount);
+// Whatever has refused it may only be busy, or starting. So the later repeats take their time.
+void callAgainLater() {
+    constexpr uint32_t PAUSES_MS[] = {CALL_AGAIN_MS, 2500, 5000};
+    startStepTimer(PAUSES_MS[std::min<size_t>(self.triesInVain++, std::size(PAUSES_MS) - 1)]);
 }
 
-void stopRepeating() {
-    self.repeatsLeft = 0;
-    stopStepTimer();
+bool mayRepeat() {
+    return hasBegun() && !isEnding() && tcfg_Read(trunkEmergency_repeats) &&
+           self.triesInVain < tcfg_Read(trunkEmergency_repeatCount);
 }
 
 // A cancel here isn't the user's: another call has ended that was in the way. The last one is all
@@ -248,13 +250,13 @@ bool endsAttempts(TrunkEvent event) {
 bool callsAgainSilently(bool wasConnected, TrunkEvent event) {
     const bool wasInVain = !wasConnected && self.machine.state == EMERG_DIAL;
     if (!self.isSilent || !wasInVain || !isFailedAttempt(event)) return false;
-    startStepTimer(SILENT_AGAIN_MS);
+    callAgainLater();
     return true;
 }
 
 void endWithCall(bool wasHeard) {
     self.hasFailed = !wasHeard && !isEnding();
-    stopRepeating();
+    stopStepTimer();
     barCalls(false);
     tellObserver(false);
     emerg_Dispatch(self.alarmSent ? EMERG_EV_CALL_END_ALARM : EMERG_EV_CALL_END);
@@ -358,7 +360,7 @@ void enterIdle() {
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
                            CALL_FOR_SINGLE_EMERGENCY);
     endTurns();
-    stopRepeating();
+    stopStepTimer();
     barCalls(false);
     inFn_HoldRelease();
     if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
@@ -379,7 +381,7 @@ void enterStart() {
         tellBeginning(EMERGENCY_NOTICE_BEGUN);
         barCalls(true);
     }
-    loadRepeats();
+    self.triesInVain = 0;
     inFn_HoldOverride();
     tellObserver(true);
     emerg_Dispatch(statusMode() != NUMBERING_EMERGENCY_STATUS_NONE ? EMERG_EV_STATUS_FIRST
@@ -427,7 +429,7 @@ bool goesToSite(TrunkEvent event) {
     const bool isOver = event == TRUNK_EVENT_CLEARED || event == TRUNK_EVENT_WILL_CALL_BACK;
     if (self.machine.state != EMERG_DIAL || !self.overBearer || isOver) return false;
     if (!callMgr_BearerLayer().leaveForHelp()) return false;
-    loadRepeats();
+    self.triesInVain = 0;
     startStepTimer();
     return true;
 }
@@ -467,7 +469,7 @@ void enterUserKey() {
 void enterEnd() {
     barCalls(false);
     callMgr_ClaimUrgent();
-    stopRepeating();
+    stopStepTimer();
     pauseCycle();
     callMgr_EndEmergencyCall();
     tellObserver(false);
@@ -601,6 +603,7 @@ void emerg_OnCallSetUp() {
         return;
     }
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
+    self.triesInVain = 0;
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
     if (isOnAnalogChannel() && self.turns.first == FIRST_TALKS) self.turns.first = FIRST_SENSES;
     emerg_Dispatch(EMERG_EV_TRANSMIT);
@@ -622,16 +625,17 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
 // What can't be tried uses no repeat up.
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event)) return;
-    if (event == TRUNK_EVENT_NO_SERVICE && goesToSite(event)) return;
+    const bool mayGoOn = !wasConnected && !endsAttempts(event);
+    if (mayGoOn && self.stepTimerRuns) return;
+    const bool isInVain = event == TRUNK_EVENT_NO_SERVICE || self.triesInVain != 0;
+    if (isInVain && goesToSite(event)) return;
     const bool couldNotCall = self.machine.state == EMERG_DIAL && !mayCall();
-    const bool triesAgain = self.repeatsLeft != 0 || self.stepTimerRuns || couldNotCall;
-    if (!wasConnected && !endsAttempts(event) && triesAgain) {
-        if (!isFailedAttempt(event) || self.stepTimerRuns) return;
-        if (!couldNotCall) self.repeatsLeft--;
-        return startStepTimer();
+    if (mayGoOn && (mayRepeat() || couldNotCall)) {
+        if (!isFailedAttempt(event)) return;
+        return couldNotCall ? startStepTimer() : callAgainLater();
     }
     if (goesToSite(event) || callsAgainSilently(wasConnected, event)) return;
-    if (!wasConnected && self.repeatsLeft == 0) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
+    if (!wasConnected && !mayRepeat()) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
     callMgr_SendServiceFlagsNotice();
     endWithCall(wasConnected || self.machine.state != EMERG_DIAL);
 }
@@ -684,8 +688,7 @@ EmergencyRequestCode emerg_Wanted() {
 bool emerg_WasOnlyStatus() { return self.machine.state == EMERG_WAIT; }
 bool emerg_IsTransmitting() { return self.cycle == CYCLE_TRANSMITS; }
 bool emerg_AlarmSent() { return self.alarmSent; }
-bool emerg_IsStepTimerRunning() { return self.stepTimerRuns; }
-uint8_t emerg_GetRepeatCount() { return self.repeatsLeft; }
+bool emerg_TriesAgain() { return mayRepeat() || self.stepTimerRuns; }
 
 // --- Whom it calls
 

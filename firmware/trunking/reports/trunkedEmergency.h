@@ -38,8 +38,7 @@ EmergencyRequestCode emerg_Wanted();  // the one that nobody has ended; none: a 
 bool emerg_WasOnlyStatus();           // it has sent one, and stays active without a call
 bool emerg_IsTransmitting();
 bool emerg_AlarmSent();
-bool emerg_IsStepTimerRunning();  // it is about to call again
-uint8_t emerg_GetRepeatCount();
+bool emerg_TriesAgain();  // if its call fails
 
 // --- Whom it calls
 

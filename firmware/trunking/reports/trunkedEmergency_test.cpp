@@ -87,17 +87,27 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
     });
 }
 
-TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimes) {
+TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimesWithinEightSeconds) {
     run([] {
         simSignalling_Dial("2003");
         simSignalling_Say({TRUNK_EVENT_CONNECTED});
         simSignalling_Asked();
         EXPECT_EQ(request(EMERGENCY_START), "clear " + CALL);
-        for (int again = 0; again < 4; again++) {
-            simSignalling_Say({TRUNK_EVENT_FAILED});
-            EXPECT_EQ(askedWithin(600), again < 3 ? CALL : "") << again;
-        }
-        EXPECT_EQ(told(), "begun refused over ");
+        const auto refuse = [](std::initializer_list<uint32_t> pausesMs) {
+            for (const uint32_t pauseMs : pausesMs) {
+                simSignalling_Say({TRUNK_EVENT_FAILED});
+                EXPECT_EQ(askedWithin(pauseMs - 100), "") << pauseMs;
+                EXPECT_EQ(askedWithin(200), CALL) << pauseMs;
+            }
+        };
+        refuse({500, 2500});
+        // Whoever has been heard meanwhile begins to count anew.
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL, TRUNK_EVENT_FAILED});
+        EXPECT_TRUE(askedWithin(600).ends_with(CALL));
+        refuse({500, 2500, 5000});
+        simSignalling_Say({TRUNK_EVENT_FAILED});
+        EXPECT_EQ(askedWithin(9000), "");
+        EXPECT_EQ(told(), "begun cycle refused over ");
     });
 }
 
@@ -148,7 +158,7 @@ TEST(TrunkedEmergency, EndsWhenNobodyCanBeCalled) {
         return [expected] {
             simSignalling().ops.call = nullptr;
             EXPECT_EQ(request(EMERGENCY_START), "");
-            sim_RunFor(5000);
+            sim_RunFor(9000);
             EXPECT_EQ(told(), expected);
         };
     };
