@@ -251,6 +251,11 @@ TEST(Bearers, ALateAnswerCountsForNoOtherCall) {
         EXPECT_FALSE(callMgr_HasCall());
         bearer.delayMs = 0;
         EXPECT_EQ(bearer.printed(2000), "call to dmr-unit:9001, call over");
+        bearer.isSilent = true;  // a dial whose answer never comes
+        bearer.serve(EXAMPLE_POST, "voice/dialler",
+                     example_Encode(api_Dial{true, "dmr-unit:9003"}));
+        bearer.isSilent = false;
+        EXPECT_TRUE(bearer.await("call over")) << "nobody is left alone in a call";
         app.dial("dmr-unit:9002");
         EXPECT_TRUE(app.session().starts_with("200 out dmr-unit:2001 > dmr-unit:9002"));
     });
@@ -335,6 +340,23 @@ TEST(Bearers, AnEmergencyIsPatientWithASlowOneAndNoticesWhenOthersHaveEnded) {
         EXPECT_TRUE(bearer.await("talk", 15'000));
         app.del("emergency/v0/intent");
         sim_RunFor(5000);
+    });
+}
+
+TEST(Bearers, AnEmergencyIsNotEndedByAnEarlierDialThatComesLate) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.isSilent = true;
+        app.dial("dmr-unit:9001");
+        sim_RunFor(500);
+        app.put("emergency/v0/intent");
+        sim_RunFor(1000);
+        bearer.isSilent = false;
+        EXPECT_EQ(bearer.printed(5000), "emergency call to dmr-group:101, talk");
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+        sim_NewErrors();
     });
 }
 

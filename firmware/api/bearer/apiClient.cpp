@@ -50,7 +50,8 @@ bool apiClient_Send(const BearerRequest& request, CoapBytes payload) {
     ClientRequestSpec spec = {.payload = payload,
                               .timeoutSeconds = ANSWER_SECONDS,
                               .handler = request.handler,
-                              .argument = request.argument};
+                              .argument = request.argument,
+                              .replaces = request.replaces};
     if (!address(request.path, &spec)) return false;
     if (request.method == COAP_GET) return api_ClientGet(spec);
     if (request.method == COAP_PUT) return api_ClientPut(spec);

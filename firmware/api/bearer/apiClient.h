@@ -27,6 +27,7 @@ struct BearerRequest {
     BearerPath path;
     ClientHandler handler;  // null: nobody cares for the answer
     uintptr_t argument;
+    bool replaces;  // as in ClientRequestSpec
 };
 // False: the bearer has no such endpoint, or nothing was sent; the handler isn't called.
 bool apiClient_Send(const BearerRequest& request, CoapBytes payload = {});

@@ -215,7 +215,8 @@ void api_VoiceBearerDial(uint32_t bearer, const CallControlRecord& record) {
                      .has_talk = true,
                      .talk = record.talkRequested};
     const BearerRequest request = {COAP_POST, pathOf(bearer, "/dialler"),
-                                   api_VoiceBearerOnDialResponse, apiClient_NewTicket(bearer)};
+                                   api_VoiceBearerOnDialResponse, apiClient_NewTicket(bearer),
+                                   true};
     if (!addr_ToUri(dial.target, sizeof dial.target, record.party) ||
         !apiClient_SendPayload(request, dial)) {
         return report(bearer, 0, EXT_EVENT_NO_SERVICE);

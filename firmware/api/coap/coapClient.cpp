@@ -134,6 +134,26 @@ void onResponse(ClientRequest** place, const CoapMessage& response) {
 
 // --- Requests
 
+// Its request isn't sent again.
+void awaitResponse(ClientRequest* request) {
+    coap_EndDelivery(&request->request);
+    request->endMs = osClock_Milliseconds() + request->timeoutMs;
+    coap_Due(request->endMs);
+}
+
+// A resource keeps the last word: what was asked of it before mustn't arrive behind that.
+void replaceEarlier(const CoapPeer& peer, CoapBytes datagram) {
+    CoapMessage latest, earlier;
+    if (coap_ParseMessage(datagram, &latest) != COAP_PARSE_SUCCESS) return;
+    for (ClientRequest* request = self.requests; request; request = request->next) {
+        if (request->peer == peer &&
+            coap_ParseMessage(request->request.datagram, &earlier) == COAP_PARSE_SUCCESS &&
+            earlier.code > COAP_GET && coap_MatchUriPath(earlier, latest)) {
+            awaitResponse(request);
+        }
+    }
+}
+
 // False: the request is over.
 bool advance(ClientRequest* request, uint64_t nowMs) {
     if (coap_IsUnderWay(request->request)) {
@@ -204,6 +224,8 @@ bool send(const ClientRequestSpec& spec, CoapCode method, CoapToken* observation
     coap_AddQuery(datagram, COAP_URI_QUERY, spec.path);
     coap_AddPayload(datagram, spec.payload);
 
+    if (method == COAP_PUT || method == COAP_DELETE || spec.replaces)
+        replaceEarlier(spec.peer, *datagram);
     deliver(spec, token, *datagram)->observes = observation != nullptr;
     return true;
 }
@@ -300,9 +322,7 @@ void coap_ClientReplied(const CoapPeer& peer, const CoapMessage& message) {
         } else if (message.code != COAP_EMPTY && message.token == request->token) {
             onResponse(place, message);
         } else {
-            coap_EndDelivery(&request->request);
-            request->endMs = osClock_Milliseconds() + request->timeoutMs;
-            coap_Due(request->endMs);
+            awaitResponse(request);
         }
         return;
     }

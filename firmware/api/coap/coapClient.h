@@ -21,6 +21,7 @@ struct ClientRequestSpec {
     ClientHandler handler;  // null: nobody cares
     uintptr_t argument;
     bool everyChange;  // of what is observed; else the latest state, at most once a second
+    bool replaces;     // earlier requests for this resource, as each PUT and DELETE does
 };
 
 // False: not sent, and the handler isn't called.

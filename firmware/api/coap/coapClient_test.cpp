@@ -144,6 +144,21 @@ TEST_F(CoapClient, ARequestFailsOnce) {
     }
 }
 
+TEST_F(CoapClient, NothingIsRepeatedBehindTheLastWordOnItsResource) {
+    server.manner = SimClient::IS_SILENT;
+    EXPECT_EQ(sends<api_ClientPost>() + ", " + sends<api_ClientPost>(), "CON 0.02, CON 0.02");
+    sim_RunFor(1600);
+    EXPECT_EQ(heard(), "CON 0.02, CON 0.02") << "each of these counts";
+    EXPECT_EQ(sends<api_ClientPut>(), "CON 0.03");
+    const CoapMessage put = asked;
+    EXPECT_EQ(sends<api_ClientDelete>(), "CON 0.04");
+    sim_RunFor(4600);
+    EXPECT_EQ(heard(), "CON 0.04, CON 0.04");
+    asked = put;
+    answer(COAP_NON, 7, COAP_CHANGED);
+    EXPECT_EQ(told, "5: 2.04 7") << "its answer may be late";
+}
+
 TEST_F(CoapClient, AnObservationGoesOnUntilItIsCancelledOrSilent) {
     server.manner = SimClient::IS_SILENT;
     EXPECT_EQ(observes(), "CON 0.01");

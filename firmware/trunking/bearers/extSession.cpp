@@ -102,11 +102,21 @@ uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* curre
     return hunt_SessionOption() ? RANK_MARKED_GROUP_OVER_UNIT : RANK_NONE;
 }
 
+// The radio has dialled it, and never learned that the bearer has taken it.
+bool isForgotten(const ExtSessionEntry& entry) {
+    const CallControlRecord* current = extCall_GetCurrent();
+    if (!current) return !extCall_IsActive();
+    return current->sessionId != entry.record.sessionId || extCall_Bearer() != entry.bearer;
+}
+
 // Gives its rank, and answers the session if it is out of the question.
 uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
     const CallControlRecord& record = entry.record;
     const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
                         record.event == EXT_EVENT_CONNECTED;
+    if (record.originatedHere && isOpen && isForgotten(entry)) {
+        api_VoiceBearerPostLeave(entry.bearer, record.sessionId);
+    }
     if (record.originatedHere || !isOpen || entry.state >= ENTRY_TAKEN_UP) return RANK_NONE;
     if (!extCount_IsAvailable(entry.bearer)) return RANK_NONE;  // it would be left again
     if (current && current->sessionId == record.sessionId && entry.bearer == extCall_Bearer()) {
