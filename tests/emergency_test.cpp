@@ -26,6 +26,7 @@
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "settings/signalling.h"
+#include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
@@ -793,9 +794,11 @@ TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
         const char* channel;
         uint32_t keyUntilMs;  // 0: on DMR the radio itself repeats the call until they have ended
         uint32_t endMs;
+        uint32_t pauseMs = 10'000;     // between the calls
     } rows[] = {{"g010005", 0, 9000},  // the call takes two seconds
-                {"g010005", 0, 7000},    {"g040001", 0, 9000},    {"g020001", 7500, 9000},
-                {"g020001", 7500, 7600}, {"g020001", 9100, 9000}, {"g020002", 7500, 9000}};
+                {"g010005", 0, 7000},     {"g040001", 0, 9000},    {"g020001", 7500, 9000},
+                {"g020001", 7500, 7600},  {"g020001", 9100, 9000}, {"g020002", 7500, 9000},
+                {"g040001", 0, 13'000, 0}};
     const SimSite repeater("repeater");
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.endMs);
@@ -818,7 +821,7 @@ TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
             sim_RunUntil(14'000);
             EXPECT_TRUE(simPanel_WaitFor("Emergency", 2000)) << simPanel_Text();
         };
-        sim_Fleet({{victim}, {talks}, {listens}});
+        sim_Fleet({{victim, with(Set{emergency_callPauseMs, row.pauseMs})}, {talks}, {listens}});
     }
 }
 
@@ -910,6 +913,55 @@ TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     for (uint64_t seed = 0; seed < 2; seed++) {
         sim_Fleet({{victim("r021100912346")}, {victim("r021100912345")}}, seed);
     }
+}
+
+// Whoever ends first hears the rest of the other's call, and lets him call again first.
+TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
+    constexpr struct {
+        const char* channel;
+        uint32_t apartMs;
+        const char* calls[2];
+        uint32_t withinMs;
+    } rows[] = {{"g010005", 70, {"r021100912345", "r021100912346"}, 7000},
+                {"g010005", 1200, {"r021100912345", "r021100912346"}, 7000},
+                {"g040001", 70, {"r60110FF07D1", "r60110FF07D2"}, 2500},
+                {"g040001", 200, {"r60110FF07D1", "r60110FF07D2"}, 2500}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs);
+        const auto victim = [&](uint32_t atMs) {
+            return [&, atMs] {
+                SimController port;
+                startOn(port, row.channel);
+                sim_RunUntil(atMs);
+                port.ask("f20", 8000);
+            };
+        };
+        const auto listens = [&] {
+            SimController port;
+            startOn(port, row.channel);
+            sim_RunUntil(6000 + row.withinMs);
+            const std::string heard = port.heard();
+            for (const char* call : row.calls)
+                EXPECT_NE(heard.find(call), std::string::npos) << heard;
+        };
+        sim_Fleet({{victim(6000)}, {victim(6000 + row.apartMs)}, {listens}});
+    }
+}
+
+TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {
+    constexpr uint32_t RECEIVE_HZ = 441'500'000, TRANSMIT_HZ = 431'500'000;
+    const auto onRepeater = [](Personality& pages) {
+        pages.set(channel_transmitHz, SELECTIVE, 0, TRANSMIT_HZ);
+    };
+    onRadio(onRepeater, [] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_START);
+        sim_RunFor(1000);
+        air_PutTestCarrier(RECEIVE_HZ, -700, 0);
+        sim_RunFor(3000);
+        air_PutTestCarrier(0, 0, 0);
+        EXPECT_EQ(sentIn(5), "");
+    });
 }
 
 // Each waits for the end of the other's call, and doesn't take it for speech over his own.

@@ -18,7 +18,8 @@
 //
 // "Is silent" comes half a second late, since DMR has gaps. "panel cut" takes the supply for a
 // moment, "panel ignition off 1000" the ignition for a second. "crash" stops the radio as misuse
-// does, and "watchdog" leaves no record of why.
+// does, and "watchdog" leaves no record of why. SEED=5 in front has each radio draw chances of its
+// own.
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -41,6 +42,7 @@
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
@@ -299,7 +301,7 @@ void play(const Scene& scene, int diary) {
                  for (const std::string& setting : scene.settings) change(pages, setting);
              }});
     }
-    sim_Fleet(radios);
+    sim_Fleet(radios, sim_Asked("SEED", 0));
 }
 
 }  // namespace

@@ -117,6 +117,7 @@ bool dataMode_WasJustOn() {
 }
 void dataMode_OnStart() {
     self.channelBusy = true;
+    emergRepeat_OnChannelBusy();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);
 }
 void dataMode_OnEnd() {

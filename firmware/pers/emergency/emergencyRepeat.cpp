@@ -23,37 +23,43 @@
 
 namespace {
 
-// Behind each transmission the radio needs a moment to notice that others talk.
-constexpr uint32_t LOOK_MS = 600;
-constexpr uint32_t LOOK_SPREAD_MS = 300;
-// Between two who have waited for the same end: they notice each other only after some 50 ms.
-constexpr uint32_t SPREAD_MS = 800;
+// Who is there so soon behind a call has begun during it: nobody answers that fast. Late entry into
+// speech on DMR takes longer.
+constexpr uint32_t LOOK_MS = 100, LOOK_ON_DMR_MS = 600, LOOK_SPREAD_MS = 50;
+// Of several who have called at once, the one who has ended last goes first. The others, like all
+// who have waited for the same end, notice each other only after some 50 ms.
+constexpr uint32_t YIELD_MS = 150, SPREAD_MS = 800;
+
+// A call that others talk over is lost, but a carrier that never ends mustn't hold all calls up.
+constexpr uint32_t LONGEST_OVER_MS = 20'000;
 
 // Whoever calls for help wants to be noticed at once, and from then on to talk with those who have
 // noticed him. So calls over which others talk are repeated as soon as they have ended, until one
 // has had the channel for itself, or so many have been made.
 constexpr uint32_t MOST_IN_HASTE = 7;
 
-enum EmergRepeatState : uint8_t { ER_IDLE, ER_SENDING, ER_SENT, ER_WAITING, ER_PAUSED, ER_ENDING };
-
-// Have others talked, too, while the latest call went out? Whoever is heard only behind it has
-// perhaps begun there.
-enum CallCover : uint8_t { COVER_NONE, COVER_DOUBTFUL, COVER_SURE };
+enum EmergRepeatState : uint8_t {
+    ER_IDLE,
+    ER_SENDING,
+    ER_SENT,
+    ER_LOOKS,  // for others who have talked, too
+    ER_WAITING,
+    ER_PAUSED,
+    ER_ENDING,
+};
 
 constinit struct {
     EmergRepeatState state;
     uint32_t calls;
     bool wasOnAir;
     uint32_t waitMs;  // that remain behind the timer
-    CallCover cover;
-    bool wasHeard;  // one had the channel for itself
+    bool isCovered;   // others have talked, too, while the latest call went out
+    bool wasHeard;    // one had the channel for itself
     SoftTimer* timer;
 } self{};
 
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
-bool isInHaste() {
-    return self.cover != COVER_NONE && !self.wasHeard && self.calls < MOST_IN_HASTE;
-}
+bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
 bool hasCallsLeft() {
     if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
     return isInHaste() && !emergencyTurn_DoOthersTalk();
@@ -75,9 +81,11 @@ bool wantsAnswer(ChannelEntry channel) {
     return false;
 }
 
+bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
+
 void look() {
-    if (self.cover == COVER_NONE && emergencyTurn_DoOthersTalk()) self.cover = COVER_DOUBTFUL;
-    self.wasHeard |= self.cover == COVER_NONE;
+    if (isOnDmr()) self.isCovered |= emergencyTurn_DoOthersTalk();
+    self.wasHeard |= !self.isCovered;
 }
 
 // The teardown is told first, since the emergency may start the next one in its own step.
@@ -135,8 +143,7 @@ void emergRepeat_SendOne() {
     self.state = ER_SENDING;
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
-    const bool isCovered = othersTalk && !dbGet_IsDmrChannel(record.channel);
-    self.cover = isCovered ? COVER_SURE : COVER_NONE;
+    self.isCovered = othersTalk && !isOnDmr();
     linkSlot_DeferDmr(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -170,40 +177,45 @@ void emergRepeat_End(bool answered) {
 }
 
 void emergRepeat_OnTimerMessage() {
-    if (self.state != ER_WAITING || osTimer_IsRunning(self.timer)) return;
-    if (self.waitMs != 0) {
+    if (osTimer_IsRunning(self.timer)) return;
+    if (self.state == ER_LOOKS) {
         look();
+        self.state = ER_WAITING;
         if (!isInHaste()) return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
-    const uint32_t pauseMs = emergency_Setting(emergency_callPauseMs);
-    if (emergencyTurn_GivesWay(self.timer, self.waitMs + pauseMs)) return;
+    if (self.state != ER_WAITING) return;
+    if (emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
     emergRepeat_SendOne();
+}
+
+// An analog repeater's carrier is there behind each call.
+void emergRepeat_OnChannelBusy() {
+    if (self.state != ER_SENDING && self.state != ER_LOOKS) return;
+    const ChannelEntry channel = emergency_Record().channel;
+    if (!isOnDmr() && dbGet_IsSimplex(channel)) self.isCovered = true;
 }
 
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
-    if (self.cover == COVER_DOUBTFUL) self.cover = COVER_SURE;
-    if (self.state != ER_WAITING || !isInHaste()) return;
-    osTimer_Start(self.timer, 1 + baseLib_Random(SPREAD_MS));
+    if ((self.state != ER_WAITING && self.state != ER_LOOKS) || !isInHaste()) return;
+    self.state = ER_WAITING;
+    osTimer_Start(self.timer, YIELD_MS + baseLib_Random(SPREAD_MS));
 }
 
 void emergRepeat_OnSpeech() { look(); }
 
-// What is received whole has begun behind this radio's call. Two in need would else go on calling
-// behind each other, and nobody could answer them.
-void emergRepeat_OnOthersCall() { self.wasHeard |= self.cover == COVER_DOUBTFUL; }
-
 void emergRepeat_Pause() {
-    if (self.state != ER_WAITING) return;
-    self.state = ER_PAUSED;
-    if (osTimer_IsRunning(self.timer)) self.waitMs += osTimer_Remaining(self.timer);
+    if (self.state != ER_WAITING && self.state != ER_LOOKS) return;
+    const bool waits = std::exchange(self.state, ER_PAUSED) == ER_WAITING;
+    if (waits && osTimer_IsRunning(self.timer)) self.waitMs += osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
 }
 
 void emergRepeat_Resume() {
     if (self.state != ER_PAUSED || pers_IsChannelActivityOn() || pers_ChanUserAnyActive()) return;
-    self.state = ER_WAITING;
-    osTimer_Start(self.timer, LOOK_MS + baseLib_Random(LOOK_SPREAD_MS));
+    self.state = ER_LOOKS;
+    const uint32_t lookMs = isOnDmr() ? LOOK_ON_DMR_MS : LOOK_MS;
+    osTimer_Start(self.timer, lookMs + baseLib_Random(LOOK_SPREAD_MS));
 }
 
 bool emergRepeat_IsRunning() {

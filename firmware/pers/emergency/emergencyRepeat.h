@@ -10,9 +10,9 @@ void emergRepeat_OnTimerMessage();
 // The time between two calls stands still while the radio transmits.
 void emergRepeat_Pause();
 void emergRepeat_Resume();
+void emergRepeat_OnChannelBusy();
 void emergRepeat_OnChannelFree();  // those who have talked over a call have ended
 void emergRepeat_OnSpeech();       // its user talks: who talks behind him answers
-void emergRepeat_OnOthersCall();   // somebody else's call for help was received
 
 bool emergRepeat_IsRunning();     // another call will follow
 bool emergRepeat_AwaitsAnswer();  // its call has been on air
