@@ -1,12 +1,16 @@
 // Three MPT1327 radios lose their site at about the moment when one or two of them ask for
 // something, and come to another one or back to it. Whoever calls for help is heard by all, soon
 // and until he ends that; whoever reads that his text or status has arrived is told the truth.
-// Afterwards nobody is left in a call, and all hear each other.
+// Afterwards nobody is left in a call, and all hear each other. So it is where the other site is a
+// DMR one, too.
 #include <sys/mman.h>
 
 #include <algorithm>
 #include <random>
 
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
+#include "settings/systems.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/testing/fleetUser.h"
@@ -178,14 +182,36 @@ void compare(const Scene& scene, const Noted* all) {
     }
 }
 
-void play(uint32_t seed) {
+// Each band where the sites have it. The channels of the DMR site keep its numbers.
+void mixProtocols(Personality& pages) {
+    constexpr struct {
+        uint16_t first, last;
+        uint32_t receiveHz, transmitHz;
+    } bands[] = {{17, 32, 450'212'500, 460'212'500},
+                 {33, 48, 420'412'500, 410'412'500},
+                 {49, 64, 450'612'500, 460'612'500}};
+    pages.set(system_type, SIM_MPT, 0, SYSTEM_TYPE_BOTH);
+    pages.set(dmrNetwork_system, 0, 0, SIM_MPT);
+    pages.set(trunkBand_lastChannel, 1, 0, 16);
+    for (uint32_t record = 2; const auto& band : bands) {
+        pages.set(trunkBand_system, record, 0, SIM_MPT);
+        pages.set(trunkBand_firstChannel, record, 0, band.first);
+        pages.set(trunkBand_lastChannel, record, 0, band.last);
+        pages.set(trunkBand_receiveHz, record, 0, band.receiveHz);
+        pages.set(trunkBand_transmitHz, record, 0, band.transmitHz);
+        record++;
+    }
+}
+
+void play(uint32_t seed, const char* otherKind, bool beginsThere, const PagesChange& change) {
     const Scene scene = sceneOf(seed);
-    SCOPED_TRACE(scene.text());
+    SCOPED_TRACE(scene.text() + (beginsThere ? ", from " : ", to ") + otherKind);
     void* memory = mmap(nullptr, RADIOS * sizeof(Noted), PROT_READ | PROT_WRITE,
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     ASSERT_NE(memory, MAP_FAILED);
     Noted* all = static_cast<Noted*>(memory);
-    const SimSite first("mpt"), second("mpt", 2);
+    const SimSite one("mpt"), other(otherKind, 2);
+    const SimSite &first = beginsThere ? other : one, &second = beginsThere ? one : other;
     second.type("level -140");
     std::vector<TrunkedPart> parts;
     for (unsigned self = 0; self < RADIOS; self++) {
@@ -195,11 +221,17 @@ void play(uint32_t seed) {
             he.examine();
         });
     }
-    sim_TrunkedFleet(SIM_MPT, parts, {}, seed);
+    sim_TrunkedFleet(SIM_MPT, parts, change, seed);
     compare(scene, all);
     munmap(memory, RADIOS * sizeof(Noted));
 }
 
 }  // namespace
 
-TEST(MptSitesChance, WhoeverAsksAsHisSiteIsLostIsHeardAtTheNextOne) { sim_PlaySeeds(3, play); }
+TEST(MptSitesChance, WhoeverAsksAsHisSiteIsLostIsHeardAtTheNextOne) {
+    sim_PlaySeeds(3, [](uint32_t seed) { play(seed, "mpt", false, {}); });
+}
+
+TEST(MptSitesChance, WhoeverAsksAsHisSiteIsLostIsHeardAtOneOfTheOtherProtocol) {
+    sim_PlaySeeds(3, [](uint32_t seed) { play(seed, "dmr", seed % 2, mixProtocols); });
+}

@@ -343,14 +343,14 @@ void dmrCall_Start(const SignallingStartParams& params) {
     dmrCall_SetPhase(DMR_CALL_INACTIVE);
 }
 
-void dmrCall_Stop(void (*done)()) {
+void dmrCall_Stop(SignallingStop reason, void (*done)()) {
     if (self.phase == DMR_CALL_STOPPED) return done();
     self.stopped = done;
     dmrOffer_Stop();
     dmrTx_SetReceiving(false);
     dmrLoc_Stop();
     dmrIdle_Stop();
-    if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_Stop();
+    if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_Stop(reason == SIGNALLING_STOP_FOR_OTHER);
     if (self.phase == DMR_CALL_INCOMING) dmrIncoming_Stop();
     hunt_FreeHeldBuffer();
     if (isOnPayloadChannel()) return dmrTch_Stop(onStopped);

@@ -8,7 +8,7 @@
 #include "trunking/system/terminalEvents.h"
 
 void dmrCall_Start(const SignallingStartParams& params);
-void dmrCall_Stop(void (*done)());
+void dmrCall_Stop(SignallingStop reason, void (*done)());
 void dmrCall_OnNewSite();  // it knows nothing of a call that the former one was setting up
 
 // --- What is received

@@ -425,7 +425,15 @@ void dmrOutgoing_Cancel() {
 void dmrOutgoing_OnGuardExpiry() {
     if (self.isUnderWay) giveUp(self.cancels ? self.cancelEvent : TRUNK_EVENT_CANCELLED);
 }
-void dmrOutgoing_Stop() { giveUp(TRUNK_EVENT_CANCELLED); }
+
+void dmrOutgoing_Stop(bool isMadeAgain) {
+    const bool mayHaveArrived = !isCall() && !dmrRa_IsActive(DMR_RA_CALLS);
+    if (!isMadeAgain || self.cancels || self.isUnwanted || mayHaveArrived) {
+        return giveUp(TRUNK_EVENT_CANCELLED);
+    }
+    dmrOutgoing_Reset();
+    dmrCall_Event(DMR_PHASE_FAILED);
+}
 
 void dmrOutgoing_Reset() {
     dmrRaReq_Cancel();

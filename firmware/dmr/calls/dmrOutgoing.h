@@ -30,7 +30,7 @@ bool dmrOutgoing_IsGroupTarget(uint32_t group);  // of the call that is being se
 void dmrOutgoing_OnNewSite();
 void dmrOutgoing_Cancel();
 void dmrOutgoing_OnGuardExpiry();
-void dmrOutgoing_Stop();
+void dmrOutgoing_Stop(bool isMadeAgain);  // by the call manager, at a site of the other protocol
 void dmrOutgoing_Reset();
 
 void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant);

@@ -185,7 +185,7 @@ void onCallsStopped() {
 void dmrTrunk_Shutdown(SignallingStop reason) {
     self.reason = reason;
     dmrBearer_Release();
-    dmrCall_Stop(onCallsStopped);
+    dmrCall_Stop(reason, onCallsStopped);
 }
 
 void dmrTrunk_StopEntry(SignallingStop reason) {

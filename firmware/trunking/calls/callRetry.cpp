@@ -8,7 +8,10 @@
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/calls/signallingBinding.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/hunting/huntController.h"
 #include "trunking/reports/bearerSignal.h"
 
 struct ActivityClient {
@@ -49,6 +52,7 @@ enum RetryState : uint8_t {
     RETRY_WAIT,
     RETRY_ENDING,
     RETRY_DONE,
+    RETRY_MOVES,  // to the next signalling
     RETRY_STATES,
 };
 enum RetryEvent : uint8_t {
@@ -61,6 +65,7 @@ enum RetryEvent : uint8_t {
     ON_CANCEL,
     ON_TIMER,
     ON_RESET,
+    ON_MOVE,
     RETRY_EVENTS,
 };
 
@@ -120,12 +125,6 @@ void callMgr_EndActivity(TrunkActivityResult result) {
 
 bool waitsForService() { return !sigRec_IsActiveInService() && callMgr_IsUnseenActivity(); }
 
-// One of its users', that hasn't begun yet.
-bool isWaitingMessage(const ActivityClient* client) {
-    return client != self.current && client->purpose == ACTIVITY_FOR_USERS &&
-           client->priority <= TRUNK_PRIORITY_LAST_UNSEEN;
-}
-
 // --- The machine
 
 void step(RetryEvent event) { machine_Step(self.machine, event); }
@@ -141,7 +140,9 @@ void stopTimer() {
 }
 
 void onTimer(uint32_t run) {
-    if (run == self.timerRun) step(ON_TIMER);
+    if (run != self.timerRun) return;
+    if (callMgr_IsActivityMoving()) return callMgr_OnEvent(TRUNK_EVENT_NO_SERVICE);
+    step(ON_TIMER);
 }
 
 void rest() {
@@ -172,6 +173,13 @@ void clearDown() {
     callMgr_OpClear();
 }
 
+// Whoever is told of it doesn't wait for service forever.
+void move() {
+    stopTimer();
+    self.attemptsLeft++;  // the one that was under way doesn't count
+    if (!callMgr_IsUnseenActivity()) osTimer_Start(self.timer, hunt_TimeLeft());
+}
+
 void done() {
     const TrunkActivityResult result = self.result;
     step(ON_RESET);
@@ -181,20 +189,22 @@ void done() {
 constexpr uint8_t IGNORE = MACHINE_IGNORE, ERROR = MACHINE_ERROR, FATAL = MACHINE_FATAL;
 // clang-format off
 constexpr uint8_t next[RETRY_STATES][RETRY_EVENTS] = {
-    // start, release, success, set-up, failure, refusal, cancel, timer, reset
-    {RETRY_ATTEMPT, IGNORE, IGNORE, IGNORE, IGNORE, IGNORE, IGNORE, ERROR, FATAL},  // idle
+    // start, release, success, set-up, failure, refusal, cancel, timer, reset, move
+    {RETRY_ATTEMPT, IGNORE, IGNORE, IGNORE, IGNORE, IGNORE, IGNORE, ERROR, FATAL, IGNORE},  // idle
     {ERROR, RETRY_ENDING, RETRY_DONE, RETRY_IN_PROGRESS, RETRY_WAIT, RETRY_DONE, IGNORE,
-     RETRY_WAIT, FATAL},  // attempt
+     RETRY_WAIT, FATAL, RETRY_MOVES},  // attempt
     {ERROR, RETRY_ENDING, RETRY_DONE, IGNORE, RETRY_WAIT, RETRY_DONE, RETRY_DONE, ERROR,
-     FATAL},  // in progress
+     FATAL, RETRY_MOVES},  // in progress
     {ERROR, RETRY_DONE, RETRY_DONE, ERROR, IGNORE, RETRY_DONE, IGNORE, RETRY_ATTEMPT,
-     FATAL},  // wait
+     FATAL, RETRY_MOVES},  // wait
     {ERROR, IGNORE, RETRY_DONE, RETRY_ENDING, RETRY_DONE, RETRY_DONE, RETRY_DONE, RETRY_DONE,
-     FATAL},  // ending
-    {FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, RETRY_IDLE},  // done
+     FATAL, IGNORE},  // ending
+    {FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, FATAL, RETRY_IDLE, FATAL},  // done
+    {RETRY_ATTEMPT, ERROR, RETRY_DONE, IGNORE, RETRY_DONE, RETRY_DONE, RETRY_DONE, ERROR,
+     FATAL, IGNORE},  // moves
 };
 // clang-format on
-constexpr MachineAction entered[] = {rest, attempt, stopTimer, waitForNext, clearDown, done};
+constexpr MachineAction entered[] = {rest, attempt, stopTimer, waitForNext, clearDown, done, move};
 constexpr MachineTable retry = machine_Table(next, entered, ERROR_EVENT);
 
 bool isRunning() { return self.machine.table && self.machine.state != RETRY_IDLE; }
@@ -249,7 +259,9 @@ void onQueued(const uintptr_t* argument) {
 }
 
 void onService(bool inService) {
-    if (inService && !self.current && self.pending) begin(std::exchange(self.pending, nullptr));
+    if (!inService) return;
+    if (self.current) return callMgr_ResumeActivity();
+    if (self.pending) begin(std::exchange(self.pending, nullptr));
 }
 
 }  // namespace
@@ -319,7 +331,9 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
         if (client->active) endRequest(client, TRUNK_ACTIVITY_CANCELLED);
         return false;
     }
-    if (isRunning()) {
+    if (callMgr_IsActivityMoving()) {
+        callMgr_EndMovingActivity();
+    } else if (isRunning()) {
         finish(ON_RELEASE, TRUNK_ACTIVITY_CANCELLED);
     } else {
         sysErr_Record(ERROR_RELEASE_WHILE_IDLE, client->priority);
@@ -367,12 +381,38 @@ void callMgr_StopActivity() {
     sigRec_RemoveServiceListener();
 }
 
-void callMgr_ReleaseAllActivities(bool keepsMessages) {
+template <class Which>
+void releaseActivities(Which which) {
     for (ActivityClient* client = self.clients; client;) {
         ActivityClient* following = client->next;
-        if (!keepsMessages || !isWaitingMessage(client)) callMgr_ReleaseActivity(client);
+        if (which(client)) callMgr_ReleaseActivity(client);
         client = callMgr_IsClientValid(following) ? following : nullptr;
     }
+}
+
+void callMgr_ReleaseAllActivities() {
+    releaseActivities([](const ActivityClient*) { return true; });
+}
+
+void callMgr_MoveActivities() {
+    if (!callPhase_IsConnected(tcfg_GetCallPhase())) step(ON_MOVE);
+    releaseActivities([](const ActivityClient* client) {
+        const bool isOver = client == self.current && !callMgr_IsActivityMoving();
+        return isOver || client->purpose != ACTIVITY_FOR_USERS;
+    });
+}
+
+bool callMgr_IsActivityMoving() { return isRunning() && self.machine.state == RETRY_MOVES; }
+
+void callMgr_ResumeActivity() {
+    if (callMgr_IsActivityMoving() && callMgr_IsRunning() && sigRec_IsActiveInService()) {
+        step(ON_START);
+    }
+}
+
+// No signalling is there to say so.
+void callMgr_EndMovingActivity() {
+    if (callMgr_IsActivityMoving()) callMgr_OnEvent(TRUNK_EVENT_CANCELLED);
 }
 
 void callMgr_OnCallEventForRetry(TrunkEvent event) {

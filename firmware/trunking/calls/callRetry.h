@@ -81,5 +81,10 @@ bool callMgr_IsUnseenActivity();       // 1 to TRUNK_PRIORITY_LAST_UNSEEN
 
 void callMgr_InitActivity();
 void callMgr_StopActivity();
-void callMgr_ReleaseAllActivities(bool keepsMessages);  // true: those that wait for service
+void callMgr_ReleaseAllActivities();
+// The signalling changes: what users have asked for, and nobody has answered, goes on in the next.
+void callMgr_MoveActivities();
+void callMgr_ResumeActivity();  // once the next one has started
+bool callMgr_IsActivityMoving();
+void callMgr_EndMovingActivity();  // by its user
 void callMgr_OnCallEventForRetry(TrunkEvent event);

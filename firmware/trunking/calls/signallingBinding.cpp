@@ -53,7 +53,7 @@ TrunkDataClass unclassified(Arguments...) {
     return TRUNK_CLASS_OTHER;
 }
 
-constexpr SignallingOps noOps{};
+constexpr SignallingOps noOps{.clear = callMgr_EndMovingActivity};
 constexpr SignallingQueryOps unboundQueryOps = {
     .classifyPayload = unclassified<71>,
     .classifyBlock = unclassified<77>,
@@ -129,15 +129,15 @@ void stopSignalling(SignallingStop reason) {
     if (self.record.notifier) self.record.notifier(reason);
 }
 
-void releaseActivities(bool keepsMessages = false) {
-    alarmRpt_Stop();
-    callMgr_ReleaseAllActivities(keepsMessages);
-}
-
 void callMgr_SetRunState(CallMgrRunState state, SignallingStop reason) {
     self.state = state;
     stopSignalling(reason);
-    releaseActivities(state == CALL_MGR_HANDOVER);  // the other signalling sends them as well
+    alarmRpt_Stop();
+    if (reason == SIGNALLING_STOP_FOR_OTHER) {
+        callMgr_MoveActivities();
+    } else {
+        callMgr_ReleaseAllActivities();
+    }
     unbind();
 }
 
@@ -168,6 +168,7 @@ void callMgr_OnStartRecord(const CallMgrStartRecord& record) {
     osMsg_Call<hunt_SetNoticeAddressInfo>(TASK_ID_CP, record.rangeFlag, record.rangeLow,
                                           record.rangeHigh);
     callMgr_StartCallControl(std::exchange(self.isRestart, false));
+    callMgr_ResumeActivity();
     if (const auto completion = std::exchange(self.completion, nullptr)) completion();
 }
 
@@ -205,7 +206,7 @@ void callMgr_OnHandover(TrunkMode mode) {
     }
     self.params.signalling = mode == TRUNK_MODE_MPT ? TRUNK_SIGNALLING_MPT : TRUNK_SIGNALLING_DMR;
     self.isRestart = true;
-    callMgr_SetRunState(CALL_MGR_HANDOVER, SIGNALLING_STOP);
+    callMgr_SetRunState(CALL_MGR_HANDOVER, SIGNALLING_STOP_FOR_OTHER);
 }
 
 constexpr SignallingClient client = {.started = callMgr_OnStartRecord,
@@ -227,7 +228,8 @@ void callMgr_StartSignalling(const SignallingStartParams& params, bool send) {
 void callMgr_RequestStop() {
     expectState(CALL_MGR_RUNNING, ERROR_STOP_WHILE_NOT_RUNNING);
     cp_SetTransmitSettingAsync(nullptr);
-    releaseActivities();
+    alarmRpt_Stop();
+    callMgr_ReleaseAllActivities();
     // Own calls have ended with their activity. Whoever has called here would be left alone.
     if (!tcfg_IsOutgoingPhase()) callMgr_EndAndReset();
     const bool hasGroups = tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT && trkDir_IsUsable();

@@ -41,6 +41,29 @@ TEST(SignallingBinding, AHandOverEndsTheCallAndStartsTheOtherSignalling) {
     });
 }
 
+TEST(SignallingBinding, WhatNobodyHasAnsweredGoesOnInTheOtherSignalling) {
+    simSignalling_Run(SIM_MPT, [] {
+        simSignalling_Dial("41");
+        simSignalling_Told();
+        callMgr_SwitchSignalling(TRUNK_MODE_DMR);
+        sim_RunFor(100);
+        EXPECT_EQ(simSignalling_Asked(), "call 1/201 stop call 1/201 ");
+        EXPECT_EQ(simSignalling_Told(), "started ");
+
+        simSignalling().starts = false;
+        callMgr_SwitchSignalling(TRUNK_MODE_MPT);
+        sim_RunFor(100);
+        EXPECT_NE(user_Waits(500).find("Cancel"), std::string::npos);
+        user_Presses("left");  // before the other one has started
+        sim_RunFor(100);
+        EXPECT_EQ(simSignalling_Told(), "cancelled ");
+        callMgr_PostStartRecord(simSignalling().record);
+        sim_RunFor(100);
+        EXPECT_EQ(simSignalling_Asked(), "stop ");
+        EXPECT_FALSE(callMgr_HasCall());
+    });
+}
+
 TEST(SignallingBinding, ANewSignallingLearnsWhatTheRadioTakesThoughThatChangedMeanwhile) {
     const auto test = [] {
         simSignalling().starts = false;

@@ -360,7 +360,7 @@ void callMgr_OnTrunkedModeMessage(const TaskMessageBody& body) {
 
 void callMgr_StartCallControl(bool restart) {
     callMgr_AnnounceDialServices();
-    callMgr_SetBusy(false);
+    if (!callMgr_IsActivityMoving()) callMgr_SetBusy(false);
     if (restart) {
         post<selList_Refresh>();
     } else {

@@ -55,12 +55,16 @@ bool isWaiting() { return self.acknowledged || !isClass(MPT_CLASS_EMERGENCY); }
 
 // --- The end
 
-void mpt_EndOutgoing(TrunkEvent event) {
-    hunt_SendCallMgrEvent(event);
+void leavePhase() {
     mpt_CloseOutgoing();
     mpt_Call().callControl = 0;
     mpt_SetCallPhase(MPT_PHASE_INACTIVE);
     hunt_PostCallEnd(0);
+}
+
+void mpt_EndOutgoing(TrunkEvent event) {
+    hunt_SendCallMgrEvent(event);
+    leavePhase();
 }
 
 void endByItself(TrunkEvent event) {
@@ -486,6 +490,11 @@ void mpt_AskAnew() {
 }
 
 void mpt_GiveWay() { endByItself(TRUNK_EVENT_CANCELLED); }
+
+void mpt_StopOutgoing(bool isMadeAgain) {
+    if (!isMadeAgain || self.cancel != CANCEL_NONE) return mpt_GiveWay();
+    leavePhase();
+}
 
 bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called) {
     const bool isCalledGroup = (addrMatch & MPT_MATCH_GROUP) && called == self.what.called;

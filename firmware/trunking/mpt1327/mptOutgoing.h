@@ -15,7 +15,8 @@ void mpt_CloseOutgoing();  // its request and timers; the phase stays
 // The radio has left the control channel: no answer from there counts any longer, and the request
 // goes out wherever there is service next.
 void mpt_AskAnew();
-void mpt_GiveWay();  // to another's call
+void mpt_GiveWay();                       // to another's call
+void mpt_StopOutgoing(bool isMadeAgain);  // by the call manager, at a site of the other protocol
 
 // Whether a grant that matches like this is the radio's business while it makes a request.
 bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called);

@@ -319,7 +319,9 @@ void mpt_PostStop() { osMsg_Call<mpt_Stop>(TASK_ID_MPT); }
 void mpt_OnShutdownRequest(SignallingStop reason) {
     if (self.stopped) return callMgr_PostStopConfirm();
     // Nobody has answered it yet, so a call for help is asked for again by whatever comes next.
-    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) mpt_GiveWay();
+    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
+        mpt_StopOutgoing(reason == SIGNALLING_STOP_FOR_OTHER);
+    }
     if (mpt_GetCallPhase() != MPT_PHASE_INACTIVE) {
         mpt_CloseIncoming();
         mpt_LeaveCall(TERM_CLEAR_BY_RADIO);

@@ -415,6 +415,9 @@ enum SignallingStop : uint32_t {
     SIGNALLING_STOP,
     SIGNALLING_STOP_FOR_AIR,     // an outside bearer gives the calls back to the radio's own
     SIGNALLING_STOP_FOR_BEARER,  // and the other way
+    // The site that is in reach speaks the other protocol. The request that nobody has answered is
+    // left without a word: the call manager makes it again there.
+    SIGNALLING_STOP_FOR_OTHER,
 };
 
 enum DataLimitUnit : uint32_t { LIMIT_IN_BITS, LIMIT_IN_CHARACTERS };
