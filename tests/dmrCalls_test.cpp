@@ -169,6 +169,31 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
     }
 }
 
+TEST(DmrCalls, WhoeverHangsUpAndTalksOnWithAnotherKeyIsHeardAndHearsOfCalls) {
+    const auto headset = [](bool pressed) {
+        pers_Post(TransmitKey{.pressed = pressed, .source = TALK_KEY_HEADSET});
+    };
+    const auto changesKeys = [&] {
+        Shown shown;
+        sim_RunUntil(2500);
+        buttons_Talk(true);
+        sim_RunUntil(3500);
+        SimController().ask("c");
+        headset(true);
+        sim_RunUntil(4500);
+        buttons_Talk(false);
+        sim_RunUntil(7000);
+        headset(false);
+        shown.until(11'000);
+        EXPECT_EQ(shown.until(14'000), "call 2002>101 Group 101; 1.8; ");
+    };
+    const auto member = [] {
+        EXPECT_TRUE(simDmr_HearsAt(6500));
+        simDmr_Talk(12'000, 13'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, changesKeys), simDmr_Radio(SIM_DMR_DIRECT, member)});
+}
+
 TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {
     const SimSite repeater("repeater");
     const auto chooses = [](bool hangsUp) {

@@ -147,9 +147,14 @@ void tellEnd(Key& key, KeyEnd reason) {
     pers_PostFor(key.requester, TalkKeyEnded{.source = key.index, .value = reason});
 }
 
+// On DMR channels a key's call waits until that of the speech before it is over.
+bool keepsCall(const Key& key) {
+    return isBusy(key) && !(key.state == KEY_CALLS && pers_IsProfileType6(key.channel));
+}
+
 void finish(Key& key) {
     const KeyState former = std::exchange(key.state, KEY_IDLE);
-    if (linkSlot_AnyBusy()) return;
+    if (std::ranges::any_of(self.keys, keepsCall)) return;
     if (self.channelGuard) osTimer_Stop(self.channelGuard);
     const bool endsCall = former == KEY_AWAITS_CHANNEL && key.hasCalled;
     if (former == KEY_TRANSMITS || endsCall) pers_RaiseIndication(INDICATION_TALK_OVER);
