@@ -83,6 +83,7 @@ void storeDatabase(uint8_t file, const std::vector<uint8_t>& image) {
     request = {.file = file,
                .callback = [](LbmRequest*, LbmStatus, LbmVersion* granted) { version = granted; }};
     lbm_QueueRequest(&request);
+    lbm_ClearAllBlocks(version);
     for (size_t at = 0; at < image.size(); at += LBM_BLOCK_SIZE) {
         auto write = [](LbmStatus, LbmBlockBuffer* buffer, uintptr_t bytes) {
             memcpy(lbm_BufferData(buffer), reinterpret_cast<const void*>(bytes), LBM_BLOCK_SIZE);

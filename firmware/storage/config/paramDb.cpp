@@ -455,12 +455,11 @@ bool paramDb_FindValue(const LbmVersion* version, ParamField field, uint32_t val
                        uint16_t* high) {
     FieldReader reader(version, field, __builtin_return_address(0));
     reader.needField();
-    const ParamFieldInfo& shape = reader.place.fieldInfo;
-    if (shape.countSize != 0 || shape.count != 1 || reader.place.bitOffset == PARAM_NOT_HELD) {
-        reader.stop(field);
-    }
     return search(reader, low, high, [&](uint16_t record) {
-        return int64_t{reader.readBits(reader.place.bitOf(record), shape.width)} - value;
+        uint32_t count;
+        const uint32_t bit = reader.elementsOf(record, &count);
+        const uint32_t found = count > 0 ? reader.readBits(bit, reader.place.fieldInfo.width) : 0;
+        return int64_t{found} - value;
     });
 }
 
