@@ -45,6 +45,7 @@ struct Scene {
             {"bearer talks", [&] { bearer.type("talk on"); }},
             {"bearer is slow", [&] { bearer.delayMs = 300 + chance() % 1500; }},
             {"bearer hangs", [&] { bearer.isSilent = true; }},
+            {"bearer refuses", [&] { bearer.codes["voice/dialler"] = 503; }},
             {"bearer goes on", [&] { bearer.isSilent = false; }},
         };
         constexpr uint32_t pauses[] = {0, 50, 150, 400, 1500};
@@ -68,6 +69,7 @@ struct Scene {
         sim_RunFor(chance() % 5000);
         bearer.isSilent = false;
         bearer.delayMs = 0;
+        bearer.codes.clear();
         panel_Do("talk off");
         for (SimApplication* each : {&app, &second}) each->del(INTENT);
         bearer.type("talk off");
