@@ -210,6 +210,8 @@ TEST_P(AtASite, ATextThatIsWrittenWithoutServiceGoesOutOnceThereIsSome) {
         user_Chooses("Send/Number");
         user_Presses(GetParam().system == SIM_DMR ? "2 0 0 0 right" : "3 9 right");
         radio.listen(2000);
+        user_Does("talk on");  // in vain
+        user_Does("talk off");
         site.type("level -60");
         EXPECT_TRUE(radio.awaitSite(site, "dispatcher: text \"Gm\"", 10'000)) << simPanel_Text();
         radio.listen(2000);

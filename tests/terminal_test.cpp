@@ -155,7 +155,8 @@ TEST(TerminalLines, ADialledSystemIsEnteredByARestart) {
     }
 }
 
-TEST(TerminalLines, AMessageThatWaitsForServiceIsReportedWhenTheUserCalls) {
+// The site's answer is that nobody is there, but for the poll.
+TEST(TerminalLines, AMessageThatWaitsForServiceGoesOutThoughTheUserCallsMeanwhile) {
     const struct {
         SimSystem system;
         const char *site, *dialled;
@@ -164,28 +165,29 @@ TEST(TerminalLines, AMessageThatWaitsForServiceIsReportedWhenTheUserCalls) {
         {SIM_DMR,
          "dmr",
          "dmr-group:101",
-         {{"810007D200F74869", "e00007d20008"},
-          {"800007D20005", "e00007d20008"},
-          {"870007D20000", "e70007d20008"},
-          {"850007D20001", "e00007d20008"}}},
-        {SIM_MPT, "mpt", "mpt-1343:90", {{"810100C900F74869", "e00100c90008"}}},
+         {{"810007D200F74869", "e00007d20004"},
+          {"800007D20005", "e00007d20004"},
+          {"870007D20000", "c70007d20000"},
+          {"850007D20001", "e00007d20004"}}},
+        {SIM_MPT, "mpt", "mpt-1343:90", {{"810100C900F74869", "e00100c90004"}}},
     };
     for (const auto& row : rows) {
         const SimSite site(row.site);
         const auto writesAndCalls = [&](TrunkedRadio& radio) {
             SimApplication app;
             ASSERT_TRUE(radio.awaitService());
-            site.type("level -140");
-            radio.listen(15'000);
             for (const auto& [message, told] : row.messages) {
-                radio.heard();
+                site.type("level -140");
+                radio.listen(15'000);
                 radio.send(message);
                 radio.listen(1000);
                 EXPECT_EQ(app.dial(row.dialled), "2.01");
                 radio.listen(1000);
-                EXPECT_NE(radio.heard().find(told), std::string::npos) << message;
                 app.hangUp();
-                radio.listen(5000);
+                radio.heard();
+                site.type("level -60");
+                radio.listen(15'000);
+                EXPECT_NE(radio.heard().find(told), std::string::npos) << message;
             }
         };
         sim_TrunkedFleet(row.system, {writesAndCalls});

@@ -248,7 +248,12 @@ void onGrant(const uintptr_t* argument) {
 
 void onPreempt(const uintptr_t* argument) {
     ActivityClient* client = askingClient(argument);
-    if (client && client == self.current) self.hasGivenWay = true;
+    if (!client) return;
+    if (client == self.pending) {  // nothing has become of it yet, so it waits on
+        self.pending = nullptr;
+        return pers_PostSlotStepAside(&client->slot);
+    }
+    if (client == self.current) self.hasGivenWay = true;
     callMgr_ReleaseActivity(client);
 }
 
