@@ -411,4 +411,29 @@ TEST(DmrSiteData, TwoTerminalsExchangePacketsAtEachRate) {
     sim_TrunkedFleet(SIM_DMR, {caller, called});
 }
 
+TEST(DmrSiteData, AGroupGetsWhatATerminalSendsInItsCall) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(3000);
+        radio.send("A40000652019");
+        ASSERT_NE(radio.await("c4"), "");
+        radio.listen(500);
+        for (const char* message : {"A348692121", "A200006500010000414243"}) {
+            radio.send(message);
+            EXPECT_EQ(radio.await("c1"), "c100");
+            radio.listen(500);
+        }
+        radio.send("86");
+        radio.listen(1000);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        EXPECT_EQ(radio.await("a4", 20'000), "a40007d10030");
+        EXPECT_EQ(radio.await("a2"), "a20007d10000000048692121");
+        EXPECT_EQ(radio.await("a2"), "a20007d100010000414243");
+        EXPECT_NE(radio.await("86"), "");
+    };
+    sim_TrunkedFleet(SIM_DMR, {caller, member, member});
+}
+
 }  // namespace

@@ -65,12 +65,10 @@ void onJobDone(const DmrJobEnd& end) {
     dmrProc_Submit<onLinkResult>(DMR_PROC_DATA_SENT, end.channelWord, end.id, end.result);
 }
 
-bool isToGroup(const TerminalDataRequest& request) { return request.ownSystem & 1; }
-
 uint8_t flagsOf(const TerminalDataRequest& request) {
     constexpr uint8_t rates[] = {DMR_DATA_RATE_1_2, DMR_DATA_RATE_3_4, 0, DMR_DATA_RATE_1_2};
     uint8_t flags = rates[request.sizeClass & DMR_SD_RATE];
-    if (isToGroup(request)) flags |= DMR_DATA_GROUP;
+    if (request.toGroup) flags |= DMR_DATA_GROUP;
     if (request.sizeClass & DMR_SD_CONFIRMED) flags |= DMR_DATA_CONFIRMED;
     if (request.sizeClass & DMR_SD_COMPRESSED) flags |= DMR_DATA_COMPRESSED;
     return flags;
@@ -155,7 +153,7 @@ void dmrSd_SendRequest(const TerminalDataRequest& request) {
     self.request = request;
     self.busy = true;
     if (!dmrAccess_IsEnabled()) return transmit();
-    dmrAccess_StartPreamble(hunt_GetCurrentChannel(), isToGroup(request), request.address.value,
+    dmrAccess_StartPreamble(hunt_GetCurrentChannel(), request.toGroup, request.address.value,
                             onAccess);
 }
 

@@ -50,6 +50,12 @@ TrunkAddressBlock digitsBlock(uint16_t ident, TermBytes digits) {
     return block;
 }
 
+// It is a group of the own MPT1327 fleet.
+bool callMgr_TermIsOwnSystem(TrunkAddress address) {
+    return tcfg_GetNumberingScheme() != TRUNK_SCHEME_LONG && address.scheme != TRUNK_SCHEME_LONG &&
+           tcfg_IsFleetGroupAddress(address);
+}
+
 }  // namespace
 
 TermMessage& TermMessage::add(TermBytes more) {
@@ -94,11 +100,6 @@ std::optional<TrunkAddress> callMgr_TermReadAddress(TermBytes field) {
     if (isShort) return trunkAddr_Join(parts);
     if (value > 0xFF1FFF) return TrunkAddress{TRUNK_SCHEME_MPT, value};
     return {};
-}
-
-bool callMgr_TermIsOwnSystem(TrunkAddress address) {
-    return tcfg_GetNumberingScheme() != TRUNK_SCHEME_LONG && address.scheme != TRUNK_SCHEME_LONG &&
-           tcfg_IsFleetGroupAddress(address);
 }
 
 TermParty callMgr_TermDecodeAddress(TermBytes message) {

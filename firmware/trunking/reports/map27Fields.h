@@ -32,9 +32,8 @@ constexpr uint16_t TERM_IDENT_PSTN = 8101;
 constexpr uint16_t TERM_IDENT_PABX = 8102;
 
 uint32_t callMgr_TermRead24(TermBytes field);
-std::optional<TrunkAddress> callMgr_TermReadAddress(
-    TermBytes field);                                // none: the system has no such
-bool callMgr_TermIsOwnSystem(TrunkAddress address);  // it is a group of the own MPT1327 fleet
+// None: the system has no such address.
+std::optional<TrunkAddress> callMgr_TermReadAddress(TermBytes field);
 
 // An address field, a byte that says what it is, and as many more as that one says.
 struct TermParty {

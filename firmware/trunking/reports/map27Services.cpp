@@ -1,7 +1,7 @@
 #include "trunking/reports/map27Services.h"
 
 #include "settings/dmrSystems.h"
-#include "trunking/calls/currentRequest.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dial.h"
@@ -187,11 +187,17 @@ bool takesCallData(TermBytes message, size_t leastSize) {
     return message.size() >= leastSize;
 }
 
-void sendCallData(TrunkAddress to, bool isOwnGroup, uint8_t sizeClass, TermBytes data) {
+bool hasCalledGroup() {
+    return tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT &&
+           callMgr_HasDisplayFlags(TRUNK_CALL_GROUP);
+}
+TrunkAddress otherParty() { return trunkAddr_Join(callMgr_DisplayState().address); }
+
+void sendCallData(TrunkAddress to, uint8_t sizeClass, TermBytes data) {
     constexpr size_t longest[] = {752, 1130, 1508, 0, 626, 1004, 1382};
     if (data.size() > longest[sizeClass]) return refuseLength();
     const TerminalDataRequest request{.address = to,
-                                      .ownSystem = isOwnGroup,
+                                      .toGroup = hasCalledGroup() && to == otherParty(),
                                       .sizeClass = sizeClass,
                                       .addressForm = {.count = 8}};
     callMgr_SendTerminalData(request, data, false, false);
@@ -299,9 +305,7 @@ void callMgr_TermOnUndivert(TermBytes message) {
 
 void callMgr_TermOnCallData(TermBytes message) {
     if (!takesCallData(message, 1 + TERM_ADDRESS_SIZE)) return;
-    const std::optional<TrunkAddress> leading = callMgr_TermReadAddress(message.subspan(1));
-    sendCallData(trunkAddr_Join(callMgr_DisplayState().address),
-                 leading && callMgr_TermIsOwnSystem(*leading), 0, message.subspan(1));
+    sendCallData(otherParty(), 0, message.subspan(1));
 }
 
 void callMgr_TermOnAddressedCallData(TermBytes message) {
@@ -313,10 +317,7 @@ void callMgr_TermOnAddressedCallData(TermBytes message) {
     if ((form & 3) != TERMINAL_FORM_RAW || (sizeClass & RATE) == RATE || message[6] != 0 ||
         message[7] != 0)
         return refuseLength();
-    const TrunkCallRecord& call = callMgr_GetCurrentRequest();
-    const bool isGroupDataCall =
-        call.optionFlags == TRUNK_OPTION_CALL && call.callFlags & TRUNK_FLAG_GROUP;
     const std::optional<TrunkAddress> to = callMgr_TermReadAddress(message.subspan(1));
-    if (!to || (sizeClass & CONFIRMED && isDmr() && isGroupDataCall)) return refuseAsInvalid();
-    sendCallData(*to, callMgr_TermIsOwnSystem(*to), sizeClass, message.subspan(BEFORE_DATA));
+    if (!to || (sizeClass & CONFIRMED && isDmr() && hasCalledGroup())) return refuseAsInvalid();
+    sendCallData(*to, sizeClass, message.subspan(BEFORE_DATA));
 }

@@ -244,7 +244,7 @@ struct TerminalAddressForm {
 struct TerminalDataRequest {  // during a call
     TrunkAddress address;
     uint32_t form;
-    uint32_t ownSystem;
+    bool toGroup;  // of a DMR call; else to one of those in it
     uint32_t sizeClass;
     TerminalAddressForm addressForm;
     uint16_t dataLength;
