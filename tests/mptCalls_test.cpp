@@ -130,6 +130,34 @@ TEST(MptCalls, OfThreeWhoPressPttAtOnceOneTalksAndTheOthersHearHim) {
     EXPECT_FALSE(site.hasPrinted("37 < ?")) << site.printed();
 }
 
+TEST(MptCalls, WhoHoldsPttSinceHisCallHasFailedHearsTheNextOne) {
+    const SimSite site("mpt");
+    const auto holder = [&](TrunkedRadio& radio) {
+        site.type("answer refuse");
+        listenUntil(radio, 1);
+        panel_Do("talk on");
+        listenUntil(radio, 3);
+        site.type("answer accept");
+        listenUntil(radio, 6);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+        panel_Do("talk off");
+        listenUntil(radio, 8);
+        panel_Do("talk on");
+        listenUntil(radio, 9);
+        EXPECT_FALSE(panelSays("rf", "transmitter  off"));
+        panel_Do("talk off");
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        listenUntil(radio, 4);
+        panel_Do("talk on");
+        listenUntil(radio, 7);
+        panel_Do("talk off");
+        listenUntil(radio, 9);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+    };
+    sim_MptFleet(site, {holder, talker});
+}
+
 struct MptCtcss : testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, MptCtcss, testing::Bool());
 

@@ -35,7 +35,6 @@ constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
-constexpr uint32_t HELD_KEY_TICKS = TICKS_PER_SECOND / 2;
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
 constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
@@ -54,7 +53,6 @@ struct MptTrafficState {
     uint32_t maintCountdown;
     uint32_t idleCountdown;
     uint32_t txCountdown;
-    uint32_t heldKeyCountdown;  // in which PTT has been held since before the call
 
     MptParty talker;  // ident 0: nobody
 };
@@ -247,7 +245,6 @@ void tellCarrier() {
 
 void onTick() {
     MptTrafficState& call = self.call;
-    if (call.heldKeyCountdown != 0) call.heldKeyCountdown--;
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
@@ -333,12 +330,14 @@ void onAhy(const MptReceived& message) {
 
 // --- The beginning
 
-void mpt_CallNotice(bool again, bool isData) {
+void mpt_CallNotice(bool again, bool isData, bool heldKeyCounts) {
     const MptGrant& grant = mpt_Grant();
     hunt_SendCallMgrTiming(repeatsOf(MPT_MAINT_PTT_ON), repeatsOf(MPT_MAINT_PTT_OFF),
                            subSig_DecoderActive());
     hunt_SendCallMgrEvent(again ? TRUNK_EVENT_CHANNEL_CHANGED : TRUNK_EVENT_CONNECTED);
-    if (!again) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
+    if (!again) {
+        hunt_SendCallMgrEvent(heldKeyCounts ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
+    }
     const bool isCaller = self.call.isCaller;
     callMgr_TermPostAddressNote(
         mpt_Address(grant.callPfix, isCaller ? grant.gtcIdent1 : grant.gtcIdent2),
@@ -353,12 +352,12 @@ MptTcRole dataRole(uint8_t addrMatch) {
                                                            : MPT_TC_GROUP_CALLER;
 }
 
-// Others had asked for the same group, and were heard first. Whoever holds PTT since then would
-// talk over the one who has the grant.
-bool othersWereFirst(uint8_t addrMatch) {
-    return mpt_GetCallPhase() == MPT_PHASE_OUTGOING && (addrMatch & MPT_MATCH_GROUP) &&
-           !(addrMatch & MPT_MATCH_CALLER) && !mpt_IsOutgoingEmergencyPending() &&
-           mpt_Grant().gtcIdent2 < MPT_IDENT_PSTN;
+// Whoever holds PTT since before that call would talk over the one who has the grant: he may have
+// asked for the same group, and wasn't heard first.
+bool isAnothersGroupCall(uint8_t addrMatch) {
+    if (!(addrMatch & MPT_MATCH_GROUP) || (addrMatch & MPT_MATCH_CALLER)) return false;
+    if (mpt_GetCallPhase() != MPT_PHASE_OUTGOING) return true;
+    return !mpt_IsOutgoingEmergencyPending() && mpt_Grant().gtcIdent2 < MPT_IDENT_PSTN;
 }
 
 }  // namespace
@@ -375,11 +374,10 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
     self.call = {.dataMode = isData,
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
-                 .idleCountdown = idleTicks(),
-                 .heldKeyCountdown = othersWereFirst(addrMatch) ? HELD_KEY_TICKS : 0};
+                 .idleCountdown = idleTicks()};
     hunt_SendChannelIsFree(true);
     if (!again && !(addrMatch & MPT_MATCH_CALLER)) hunt_SendOthersCall();
-    mpt_CallNotice(again, isData);
+    mpt_CallNotice(again, isData, !isAnothersGroupCall(addrMatch));
     mpt_Call().dataCall = isData;
     mpt_SetCallPhase(MPT_PHASE_PAYLOAD);
     hunt_SetTrafficChannel(channel);
@@ -435,7 +433,7 @@ bool mpt_UpdateTransmitState() {
     const bool ptt = hunt_IsCallActive() || self.call.sendsTones;
     mpt_Call().alertPending = false;
     const bool isBlocked = mpt_IsReceptionEnabled() && subSig_OptionBMatch();
-    if (ptt && (self.call.barred || isBlocked || self.call.heldKeyCountdown != 0)) {
+    if (ptt && (self.call.barred || isBlocked)) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
