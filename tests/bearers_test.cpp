@@ -323,6 +323,26 @@ TEST(Bearers, SomebodyInNeedIsHeardThoughTheOfferIsLostOrJoiningRefused) {
     }
 }
 
+TEST(Bearers, OneThatNeverLetsTheRadioHelpLeavesItsUserTheDisplay) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.isSilent = true;
+        bearer.type("call 101");
+        const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+        bearer.session.has_emergency = bearer.session.emergency = true;
+        bearer.resources[path].payload = example_Encode(bearer.session);
+        bearer.codes[path + "/membership"] = 403;
+        bearer.isSilent = false;
+        uint32_t coveredSeconds = 0;
+        for (uint32_t second = 0; second < 60; second++) {
+            sim_RunFor(999);
+            coveredSeconds += simPanel_Text().find("cancelled") != std::string::npos;
+        }
+        EXPECT_LT(coveredSeconds, 15u);
+    });
+}
+
 TEST(Bearers, AnEmergencyIsPatientWithASlowOneAndNoticesWhenOthersHaveEnded) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

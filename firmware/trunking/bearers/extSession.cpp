@@ -31,7 +31,7 @@ enum EntryState : uint8_t {
     ENTRY_ASKED,
     ENTRY_ANSWERED,
     ENTRY_TAKEN_UP,
-    ENTRY_REFUSED,  // by the bearer: the radio asks again if its next list still has it
+    ENTRY_REFUSED,  // by the bearer: the radio asks again if a later list still has it
 };
 struct ExtSessionEntry {
     uint32_t bearer;
@@ -40,6 +40,8 @@ struct ExtSessionEntry {
     Membership lastAnswer = MEMBERSHIP_NONE;
     uint32_t requestCode;  // the record's, at that answer
     uint64_t requestMs;
+    uint8_t refusals;
+    uint8_t listsToWait;  // after a refusal
 };
 
 constinit struct {
@@ -69,7 +71,8 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
             *entry = {bearer, record};
         } else {
             entry->record = record;
-            if (entry->state == ENTRY_REFUSED) entry->state = ENTRY_NEW;
+            if (entry->state == ENTRY_REFUSED && --entry->listsToWait == 0)
+                entry->state = ENTRY_NEW;
         }
     }
     if (!sessions.empty() && !extCount_IsAvailable(bearer))
@@ -176,12 +179,19 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
 }
 
 void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
-    if (ExtSessionEntry* entry = extSession_Find(bearer, sessionId))
-        entry->state = later ? ENTRY_REFUSED : ENTRY_NEW;
+    constexpr uint8_t LISTS_TO_WAIT[] = {1, 2, 4, 8};  // its user sees each attempt
+    ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
+    if (!entry) return;
+    entry->state = later ? ENTRY_REFUSED : ENTRY_NEW;
+    if (!later) return;
+    entry->listsToWait = LISTS_TO_WAIT[entry->refusals];
+    if (entry->refusals + 1u < std::size(LISTS_TO_WAIT)) entry->refusals++;
 }
 
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record) {
     if (ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId)) {
-        *entry = {bearer, entry->record, ENTRY_TAKEN_UP, MEMBERSHIP_ACCEPT, record.code};
+        entry->state = ENTRY_TAKEN_UP;
+        entry->lastAnswer = MEMBERSHIP_ACCEPT;
+        entry->requestCode = record.code;
     }
 }
