@@ -804,6 +804,48 @@ TEST(DmrSiteCalls, AnEmergencyTakesTheRadioOutOfItsCall) {
     });
 }
 
+// A called radio may be on the call's channel before the caller's first word.
+TEST(DmrSiteCalls, WhoeverKeysBeforeTheCallerIsHeardDoesntTalkOverHim) {
+    constexpr double ROUND_S = 4, FIRST_S = 0.1, LAST_S = 0.4, STEP_S = 0.05;
+    SimSite site("dmr");
+    const auto eachRound = [](auto play) {
+        double from = 1;
+        for (double after = FIRST_S; after < LAST_S; after += STEP_S, from += ROUND_S) {
+            play(from, after);
+        }
+        simDmr_At(from);
+    };
+    const auto caller = [&](TrunkedRadio& radio) {
+        site.skipPrinted();
+        eachRound([&](double from, double) {
+            simDmr_Speak(from, from + 1.5);
+            hangUp(radio, from + 2.5);
+        });
+        EXPECT_FALSE(site.hasPrinted("collision")) << site.printed();
+    };
+    const auto called = [&](TrunkedRadio&) {
+        eachRound([&](double from, double after) { simDmr_Speak(from + after, from + 1); });
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
+TEST(DmrSiteCalls, WhoeverKeysEarlyTalksIfTheCallerIsSilent) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        EXPECT_EQ(simDmr_WhereAt(1.5), "5/2 in a call, hears");
+        hangUp(radio, 3);
+    };
+    const auto called = [](TrunkedRadio&) {
+        while (dmrTch_State() < TCH_LISTEN_FIRST) sim_RunFor(10);
+        buttons_Talk(true);
+        EXPECT_EQ(simDmr_WhereAt(1.5), "5/2 in a call, talks");
+        buttons_Talk(false);
+        simDmr_At(4);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
 TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

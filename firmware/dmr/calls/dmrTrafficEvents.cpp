@@ -20,13 +20,19 @@
 namespace {
 
 constexpr uint32_t ONE_TALKER_MS = 130;
+constexpr uint32_t CALLER_BEGINS_MS = 200;
 constexpr uint32_t TALKER_ENDS_MS = 2000;
 constexpr uint32_t CHANNEL_FREE_MS = 60;
 constexpr uint32_t SETTLING_MS = 2000;
 constexpr uint32_t LEAVING_MS = 3000;  // the site must learn of it, whatever the settings say
 constexpr uint8_t IDLE_BURSTS_OF_FREE_SLOT = 8;
 
-enum OneTalker : uint8_t { ANYBODY_TALKS, OTHER_TALKS, THIS_RADIO_TALKS };
+enum OneTalker : uint8_t {
+    ANYBODY_TALKS,
+    CALLER_BEGINS,  // he can't be heard yet: PTT waits
+    OTHER_TALKS,
+    THIS_RADIO_TALKS,
+};
 
 enum InterruptCall : uint8_t { NO_INTERRUPT, FINDS_CONTROL_CHANNEL, ASKS, WAS_ACCEPTED };
 
@@ -39,7 +45,7 @@ void onSettled(TimeoutHolder*);
 constinit struct {
     OneTalker oneTalker;
     bool isPttDown;
-    bool pttWaits;  // for the talker to be interrupted
+    bool pttWaits;  // for the caller to begin, or for the talker to be interrupted
     bool followsInterrupt;
 
     bool mayInterrupt;
@@ -96,7 +102,18 @@ void onSettled(TimeoutHolder*) {
 
 // --- PTT
 
-void onOneTalkerOver(TimeoutHolder*) { self.oneTalker = ANYBODY_TALKS; }
+void letOneTalk(OneTalker talker, uint32_t ms) {
+    self.oneTalker = talker;
+    baseLib_TimeoutArm(&self.oneTalkerWindow, ms);
+}
+
+void onOneTalkerOver(TimeoutHolder*) {
+    self.oneTalker = ANYBODY_TALKS;
+    if (self.pttWaits && !self.txRequestPending) {
+        self.pttWaits = false;
+        dmrTch_PttRequest(DMR_PTT_PRESS);
+    }
+}
 
 bool mayTalkNow() {
     if (!dmrTch_IsTransmitAllowed() || self.oneTalker == OTHER_TALKS) return false;
@@ -241,8 +258,8 @@ void dmrTch_OnProtect(const DmrProtect& protect) {
             }
             break;
         case DMR_PROTECT_ONE_TALKER:
-            self.oneTalker = protect.target == dmrCall_OwnUnit() ? THIS_RADIO_TALKS : OTHER_TALKS;
-            baseLib_TimeoutArm(&self.oneTalkerWindow, ONE_TALKER_MS);
+            letOneTalk(protect.target == dmrCall_OwnUnit() ? THIS_RADIO_TALKS : OTHER_TALKS,
+                       ONE_TALKER_MS);
             break;
         default:
             sysErr_Record(101, protect.protectKind);
@@ -283,6 +300,8 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
     if (!self.isPttDown) {
         self.pttWaits = self.followsInterrupt = false;
         dmrTch_Event(TCH_ON_RELEASE);
+    } else if (ptt == DMR_PTT_PRESS && self.oneTalker == CALLER_BEGINS && listens()) {
+        self.pttWaits = true;
     } else if (mayTalkNow()) {
         chanStat_PostExternalDetector(false);
         dmrTch_Event(mustProbe() ? TCH_ON_MUST_PROBE : TCH_ON_MAY_TRANSMIT);
@@ -330,6 +349,7 @@ void dmrTch_ResetPermission() {
 void dmrTch_OnJoined(bool again) {
     self.idleBursts = 0;
     dmrMacRx_Register(DMR_PDU_IDLE, onIdleBurst);
+    if (!again && !dmrTch_IsOwnCall()) letOneTalk(CALLER_BEGINS, CALLER_BEGINS_MS);
     if (!again || !self.txRequestPending) return;
     baseLib_TimeoutArm(&self.channelFree, CHANNEL_FREE_MS);
     baseLib_TimeoutArm(&self.talkerEnds, TALKER_ENDS_MS);
