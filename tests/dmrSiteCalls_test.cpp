@@ -706,22 +706,27 @@ TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
 }
 
 TEST(DmrSiteCalls, ACallThatRingsAsItsSiteDiesRingsAgainAtTheOther) {
-    SimSite site("dmr"), other("dmr", 2);
-    other.type("level -140");
-    const auto caller = [&](TrunkedRadio& radio) {
-        radio.dial("2002");
-        simDmr_At(1.5);
-        site.type("level -140");
-        other.type("level -70");
-        EXPECT_EQ(simDmr_WhereAt(12), "21/2 in a call");
-        hangUp(radio, 12);
-    };
-    const auto called = [](TrunkedRadio& radio) {
-        EXPECT_EQ(simDmr_WhereAt(10), "21/1 rings");
-        radio.send("B202");
-        simDmr_At(13);
-    };
-    simDmr_Calls(site, {caller, called});
+    for (const char* identity :
+         {"identity 123B", "identity 1237"}) {  // the latter needs no request
+        SCOPED_TRACE(identity);
+        SimSite site("dmr"), other("dmr", 2);
+        other.type("level -140");
+        other.type(identity);
+        const auto caller = [&](TrunkedRadio& radio) {
+            radio.dial("2002");
+            simDmr_At(1.5);
+            site.type("level -140");
+            other.type("level -70");
+            EXPECT_EQ(simDmr_WhereAt(12), "21/2 in a call");
+            hangUp(radio, 12);
+        };
+        const auto called = [](TrunkedRadio& radio) {
+            EXPECT_EQ(simDmr_WhereAt(10), "21/1 rings");
+            radio.send("B202");
+            simDmr_At(13);
+        };
+        simDmr_Calls(site, {caller, called});
+    }
 }
 
 TEST(DmrSiteCalls, WhoseTextEndsAsHisSiteDiesIsAtTheOtherInTime) {

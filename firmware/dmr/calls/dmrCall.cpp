@@ -362,6 +362,10 @@ void dmrCall_OnNewSite() {
     if (self.phase == DMR_CALL_INCOMING) dmrIncoming_OnNewSite();
 }
 
+void dmrCall_OnSiteAgain() {
+    if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
+}
+
 void dmrCall_Route(uint16_t channelWord, const DmrMsg& message) {
     if (self.phase == DMR_CALL_STOPPED) return;
     if (!hunt_IsInService() && !cannotWait(message)) return;

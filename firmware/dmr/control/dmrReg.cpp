@@ -161,6 +161,7 @@ void start(const Request& request) {
         dmrReg_StartRefreshTimer();
     }
     dmrHunt_ArmSiteNotice();
+    dmrCall_OnSiteAgain();
     finish(REGISTRATION_NOT_NEEDED);
 }
 
