@@ -291,7 +291,9 @@ void callMgr_ShowIncoming(const IncomingCallRecord& call) {
     if (call.progress != INCOMING_CONNECTED) {
         display.progressSeen = call.progress == INCOMING_RINGS;
         if (display.progressSeen) notice.status = TRUNK_IN_RINGING;
-        if (!isGroup) lastCall_ClearIfFlagged(isData ? LAST_CALL_DATA : LAST_CALL_SPEECH);
+        if (!isGroup) {
+            lastCall_ClearIfFlagged(isData ? LAST_CALL_DATA : LAST_CALL_SPEECH, display.address);
+        }
     } else if (isGroup) {
         notice.secondAddress = trunkAddr_Split(call.secondParty);
         dialPlan_AddressDigits(notice.secondAddress, false, display.secondNameText);

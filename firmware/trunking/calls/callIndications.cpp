@@ -253,7 +253,9 @@ void callMgr_OnBlock(const ReceivedBlock& block) {
     if (kind == RECEIVED_TEXT || kind == RECEIVED_STATUS) {
         callKind_Alert(callKind_BlockAlertBits(kind, block.flags), block.flags, false);
     }
-    if (!(block.flags & TRUNK_FLAG_GROUP)) lastCall_ClearIfFlagged(blockKinds[kind].diversion);
+    if (!(block.flags & TRUNK_FLAG_GROUP)) {
+        lastCall_ClearIfFlagged(blockKinds[kind].diversion, trunkAddr_Split(block.address));
+    }
     if (kind == RECEIVED_STATUS) {
         callMgr_TermStatusIndication(block.address, status);
         tellStatus(status, block.address, block.group, block.flags, ORIGIN_STATUS);

@@ -81,6 +81,9 @@ TEST(TrunkedIndications, ADiversionIsShownUntilItIsCancelledOrACallComes) {
     });
     EXPECT_TRUE(sim_WithSameRadio([&] {
         EXPECT_EQ(user_Waits(10'000), "Calls diverted / Unit 202 / Groups  Menu");
+        simSignalling_Ring(trunkAddr_Join({TRUNK_SCHEME_MPT, 1, 202}));
+        say({TRUNK_EVENT_CANCELLED});
+        EXPECT_TRUE(isShown(user_Waits(10'000))) << "it leads to this caller";
         simSignalling_Ring(trunkAddr_Join({TRUNK_SCHEME_MPT, 1, 201}));
         say({TRUNK_EVENT_CANCELLED});
         EXPECT_FALSE(isShown(user_Waits(10'000)));

@@ -66,13 +66,17 @@ StoredDiversion load() {
     return stored;
 }
 
+TrunkAddressParts partsOf(const StoredDiversion& stored) {
+    return {TrunkScheme{uint32_t{stored.scheme}}, stored.prefix, stored.ident};
+}
+
 void lastCall_Publish(const StoredDiversion& stored) {
     GroupScanStatus notice{.status = stored.lastFlags,
                            .partyKind = stored.lastKind,
                            .words = {stored.scheme, uint32_t{stored.prefix} << 16 | stored.ident},
                            .flag = stored.individual};
     const TrunkNameQuery party = {
-        .address = {TrunkScheme{uint32_t{stored.scheme}}, stored.prefix, stored.ident},
+        .address = partsOf(stored),
         .flags = static_cast<uint16_t>(stored.individual ? 0 : TRUNK_CALL_GROUP),
         .digits = stored.text};
     if (stored.lastFlags == 0 || !trkName_ForAddress(party, stored.text, nullptr, notice.text)) {
@@ -193,8 +197,10 @@ void lastCall_Save() {
 void lastCall_Clear() { store({.scheme = TRUNK_SCHEME_MPT}); }
 void lastCall_Show() { lastCall_Publish(load()); }
 
-void lastCall_ClearIfFlagged(uint32_t flags) {
-    if (load().lastFlags & flags) lastCall_Clear();
+void lastCall_ClearIfFlagged(uint32_t flags, const TrunkAddressParts& caller) {
+    const StoredDiversion stored = load();
+    const bool isFromThere = stored.individual && caller.isSameParty(partsOf(stored));
+    if ((stored.lastFlags & flags) && !isFromThere) lastCall_Clear();
 }
 
 void svcReq_Open() {

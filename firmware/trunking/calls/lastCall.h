@@ -14,7 +14,8 @@ void lastCall_Fill(const TrunkCallRecord& diversion);  // counts once it has bee
 void lastCall_Save();
 void lastCall_Clear();
 void lastCall_Show();
-void lastCall_ClearIfFlagged(uint32_t flags);  // such a call has come, so it isn't diverted
+// Such a call has come, so it isn't diverted. To whom they are diverted still gets through.
+void lastCall_ClearIfFlagged(uint32_t flags, const TrunkAddressParts& caller);
 
 void svcReq_Open();
 void svcReq_Close();
