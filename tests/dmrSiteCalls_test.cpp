@@ -809,6 +809,27 @@ TEST(DmrSiteCalls, AnEmergencyTakesTheRadioOutOfItsCall) {
     });
 }
 
+TEST(DmrSiteCalls, ACallGoesAlongWithASiteThatMovesItsControlChannel) {
+    SimSite site("dmr");
+    const auto talker = [&](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_At(1);
+        buttons_Talk(true);
+        simDmr_At(2);
+        site.type("move 9");
+        EXPECT_EQ(simDmr_WhereAt(3), "9/2 in a call, talks");
+        buttons_Talk(false);
+        simDmr_At(4);
+        site.type("clear");
+        EXPECT_EQ(simDmr_WhereAt(5), "9/1 idle");
+    };
+    const auto member = [](TrunkedRadio&) {
+        EXPECT_EQ(simDmr_WhereAt(3), "9/2 in a call, hears");
+        EXPECT_EQ(simDmr_WhereAt(5), "9/1 idle");
+    };
+    simDmr_Calls(site, {talker, member});
+}
+
 // A called radio may be on the call's channel before the caller's first word.
 TEST(DmrSiteCalls, WhoeverKeysBeforeTheCallerIsHeardDoesntTalkOverHim) {
     constexpr double ROUND_S = 4, FIRST_S = 0.1, LAST_S = 0.4, STEP_S = 0.05;

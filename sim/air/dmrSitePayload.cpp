@@ -16,6 +16,7 @@ constexpr uint64_t BLOCK_LATE_MS = 90;
 constexpr uint64_t LATE_ENTRY_MS = 1000, INTERRUPT_MS = 1500, TAIL_MS = 500;
 constexpr size_t MOST_REPEATED = 4;  // a radio's frames aren't in step with ours
 constexpr unsigned CLEARS = 2;       // for each party
+constexpr unsigned MOVING_GRANTS = 8;
 
 struct Channel {
     std::vector<SiteBurst> repeated, own;
@@ -116,10 +117,9 @@ std::optional<SiteBurst> nextBurst(unsigned index) {
 }
 
 // A talker listens in the other timeslot.
-void sendCease(unsigned index, uint8_t slot) {
+void sendCease(unsigned carrier, uint8_t slot) {
     constexpr uint8_t CEASE[] = {0x48, 0x20};
-    if (site_Ms() >= self.channels[index].interruptsUntilMs) return;
-    dmrSiteBlocks_Send(carrierOf(index), slot, siteBurst_Make(SITE_REVERSE_CHANNEL, CEASE));
+    dmrSiteBlocks_Send(carrier, slot, siteBurst_Make(SITE_REVERSE_CHANNEL, CEASE));
 }
 
 bool isSecondCarrierNeeded() {
@@ -154,12 +154,16 @@ void dmrSitePayload_Start(uint16_t secondChannel) {
 void dmrSitePayload_Beat(uint8_t slot) {
     const bool isKeyed = isSecondCarrierNeeded();
     site_Key(CARRIER, isKeyed ? AIR_DMR : AIR_SILENCE);
-    if (slot == 1 && !self.lastBursts.empty()) {
-        dmrSiteBlocks_Send(1 - dmrSiteControl_Carrier(), slot, site_TakeFirst(self.lastBursts));
+    const unsigned formerCarrier = 1 - dmrSiteControl_Carrier();
+    if (slot == 0 && !self.lastBursts.empty()) {
+        sendCease(formerCarrier, slot);
+    } else if (!self.lastBursts.empty()) {
+        dmrSiteBlocks_Send(formerCarrier, slot, site_TakeFirst(self.lastBursts));
     }
     for (unsigned index = 0; index < (isKeyed ? SITE_DMR_PAYLOAD_CHANNELS : 1); index++) {
         if (dmrSitePayload_TimeslotOf(index).slot != slot) {
-            sendCease(index, slot);
+            if (site_Ms() < self.channels[index].interruptsUntilMs)
+                sendCease(carrierOf(index), slot);
         } else if (const auto burst = nextBurst(index)) {
             dmrSiteBlocks_Send(carrierOf(index), slot, *burst);
         }
@@ -226,6 +230,16 @@ void dmrSitePayload_Clear(const SiteCall& call) {
 }
 
 void dmrSitePayload_Leave(SiteTimeslot former) {
+    const SiteCallRef call = siteExchange_CallOn(0);
+    if (call && call->service == SITE_SPEECH_CALL) {
+        const SiteDmrMessage grant = dmrSitePayload_Grant(*call, false);
+        for (unsigned i = 0; i < MOVING_GRANTS; i++) {
+            for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant))
+                self.lastBursts.push_back(burst);
+        }
+        dmrSiteBlocks_Trace(former, SITE_SENT, grant);
+        return;
+    }
     siteExchange_Clear(0);
     self.lastBursts = std::exchange(self.channels[0].own, {});
     for (const SiteBurst& burst : self.lastBursts) dmrSiteBlocks_Trace(former, SITE_SENT, burst);

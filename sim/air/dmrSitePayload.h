@@ -15,7 +15,8 @@ void dmrSitePayload_Hear(unsigned carrier, const SiteBurst& burst, bool isClear)
 SiteTimeslot dmrSitePayload_TimeslotOf(unsigned channel);
 SiteDmrMessage dmrSitePayload_Grant(const SiteCall& call, bool isLateEntry);
 void dmrSitePayload_Clear(const SiteCall& call);
-// The control channel has moved. Its timeslot 2 goes along, so the call there ends.
+// The control channel has moved. Its timeslot 2 goes along with its speech call: the talker is
+// stopped, and all are told. A data call ends.
 void dmrSitePayload_Leave(SiteTimeslot former);
 void dmrSitePayload_Interrupt(unsigned channel);  // its talker
 

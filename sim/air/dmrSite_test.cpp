@@ -218,7 +218,7 @@ TEST(DmrSite, KeepsTheHabitsOfOtherControllers) {
         > > TV_GRANT 2000 to 103 on 5/2
         type move 40
         > 5/1 > C_MOVE to 40
-        > 5/2 > P_CLEAR 103 AE 00 02 81
+        > 5/2 > TV_GRANT 2000 to 103 on 40/2
     )");
 }
 
