@@ -784,27 +784,34 @@ TEST(DmrSiteCalls, WhatTheSiteSaysOnThePayloadChannel) {
     EXPECT_TRUE(site.hasPrinted("P_ACKU"));
 }
 
-TEST(DmrSiteCalls, AnEmergencyTakesTheRadioOutOfItsCall) {
+TEST(DmrSiteCalls, AnEmergencyTakesRadiosOutOfTheirCallBetweenTwoOvers) {
     SimSite site("dmr");
-    const auto play = [&](TrunkedRadio& radio) {
-        for (const bool isOwnCall : {false, true}) {
-            if (isOwnCall) {
-                radio.dial("*1*102");
-            } else {
-                site.type("call 102");
-            }
-            radio.listen(1000);
-            site.type("call 103 emergency");
-            radio.listen(500);
-            site.type("send on 5/2 B1 00 0252 000067 0007D0");
-            radio.listen(1500);
-            EXPECT_EQ(simDmr_Whereabouts(), "37/1 in a call");
-            EXPECT_TRUE(has(simDmr_Told(radio), "a50007d0"));
-            site.type("clear");
-            radio.listen(1500);
-        }
+    const auto callsForHelp = [](TrunkedRadio&) {
+        simDmr_At(4);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        simDmr_At(12);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        simDmr_At(14);
     };
-    simDmr_Calls(site, {play}, [](Personality& pages) {
+    const auto joinsHim = [](TrunkedRadio& radio) {
+        EXPECT_EQ(simDmr_WhereAt(8), "37/1 in a call, hears");
+        EXPECT_EQ(simPanel_Text(), "More urgent call / Clear");
+        EXPECT_TRUE(has(simDmr_Told(radio), "a50007d1"));
+        EXPECT_TRUE(simPanel_WaitFor("Emergency / 2001", 3000)) << simPanel_Text();
+        simDmr_At(14);
+    };
+    const auto talker = [&](TrunkedRadio& radio) {
+        radio.dial("2003");
+        simDmr_Speak(2.5, 6);
+        joinsHim(radio);
+    };
+    const auto listener = [&](TrunkedRadio& radio) {
+        simDmr_At(1.5);
+        radio.send("B202");
+        EXPECT_EQ(simDmr_WhereAt(5.5), "5/2 in a call, hears");
+        joinsHim(radio);
+    };
+    simDmr_Calls(site, {callsForHelp, talker, listener}, [](Personality& pages) {
         pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
     });
 }

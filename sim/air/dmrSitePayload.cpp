@@ -23,6 +23,7 @@ struct Channel {
     uint64_t quietUntilMs;  // more of the radio's is to come: no fill
     uint64_t grantedMs, interruptsUntilMs;
     uint32_t talker;
+    uint64_t toldOfHelpMs;
     std::vector<SiteBurst> clears;  // of its latest call
 };
 
@@ -93,10 +94,28 @@ void inviteLateEntry(unsigned index, const SiteCall& call) {
     for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant)) channel.own.push_back(burst);
 }
 
+bool callsForHelp(const SiteCall& call) {
+    return call.isEmergency && isGroup(call) && call.service == SITE_SPEECH_CALL;
+}
+
+// Those in another call are told between the overs there.
+void tellOfHelp(Channel& channel) {
+    const uint64_t now = site_Ms();
+    if (now < channel.quietUntilMs || now - channel.toldOfHelpMs < LATE_ENTRY_MS) return;
+    for (unsigned other = 0; other < SITE_DMR_PAYLOAD_CHANNELS; other++) {
+        const SiteCallRef call = siteExchange_CallOn(other);
+        if (!call || !callsForHelp(*call)) continue;
+        channel.toldOfHelpMs = now;
+        const SiteDmrMessage grant = dmrSitePayload_Grant(siteExchange_Invitation(*call), true);
+        for (const SiteBurst& burst : dmrSiteBlocks_Bursts(grant)) channel.own.push_back(burst);
+    }
+}
+
 std::optional<SiteBurst> nextBurst(unsigned index) {
     Channel& channel = self.channels[index];
     const SiteCallRef call = siteExchange_CallOn(index);
     if (call) inviteLateEntry(index, *call);
+    if (call && !call->isEmergency) tellOfHelp(channel);
     if (!channel.own.empty()) {
         dmrSiteBlocks_Trace(dmrSitePayload_TimeslotOf(index), SITE_SENT, channel.own.front());
         return site_TakeFirst(channel.own);

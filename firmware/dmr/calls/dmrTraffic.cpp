@@ -417,7 +417,7 @@ void enterCleanup() {
 
 // Who calls for help calls again if nobody has ended his call.
 TrunkEvent endOf(const CallState& call) {
-    if (call.offered) return TRUNK_EVENT_TIMED_OUT;
+    if (call.offered) return TRUNK_EVENT_OUTRANKED;
     const bool callsForHelp = (self.grant.emergency && dmrTch_IsOwnCall()) || dmrTch_IsOwnHelp();
     const bool endedByNobody =
         call.end.site == SITE_IS_LOST || call.end.reason == TERM_CLEAR_TOO_LONG;

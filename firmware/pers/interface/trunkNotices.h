@@ -62,9 +62,9 @@ enum TrunkJobCode : uint32_t {  // the codes of JobNotice, for a trunked call
     TRUNK_JOB_DIVERTED = 3,
     TRUNK_JOB_CANCELLED = 4,
     TRUNK_JOB_OVER = 5,
-    TRUNK_JOB_REPLACED = 6,  // by the next call
-    TRUNK_JOB_TIME_OVER = 7,
-    TRUNK_JOB_ANSWERED = 8,  // and waits for its channel
+    TRUNK_JOB_REPLACED = 6,   // by the next call
+    TRUNK_JOB_OUTRANKED = 7,  // likewise, by a more urgent one
+    TRUNK_JOB_ANSWERED = 8,   // and waits for its channel
     TRUNK_JOB_DATA_SENT = 9,
     TRUNK_JOB_STATUS_SENT = 10,
     TRUNK_JOB_DIVERSION_SET = 12,
@@ -162,7 +162,7 @@ enum TrunkConnectedStatus : uint32_t {
     TRUNK_UP_AFTER_PROGRESS,
     TRUNK_UP_ENDED,
     TRUNK_UP_CHANNEL_CHANGED,
-    TRUNK_UP_TIMED_OUT,
+    TRUNK_UP_OUTRANKED,
 };
 struct TrunkConnectedNotice : TrunkCallNotice {
     static constexpr uint16_t ID = 0x2C21;

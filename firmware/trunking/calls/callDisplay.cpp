@@ -69,7 +69,7 @@ constexpr Step connectedSteps[] = {
     {TRUNK_UP_AT_ONCE, {JOB_CONNECTED}},
     {TRUNK_UP_AFTER_PROGRESS, {JOB_CONNECTED}},
     {TRUNK_UP_ENDED, {JOB_CLEARED, TRUNK_JOB_OVER}, true},
-    {TRUNK_UP_TIMED_OUT, {JOB_CLEARED, TRUNK_JOB_TIME_OVER}, true},
+    {TRUNK_UP_OUTRANKED, {JOB_CLEARED, TRUNK_JOB_OUTRANKED}, true},
 };
 
 void tell(std::span<const Step> steps, uint32_t status, uint16_t flags) {
@@ -217,7 +217,7 @@ void callDisplay_NotifyOther(const TrunkConnectedNotice& notice) {
     open(ERROR_CONNECTED_LOCK);
     if (notice.status == TRUNK_UP_CHANNEL_CHANGED) return;
     tell(connectedSteps, notice.status, notice.displayFlags);
-    if (notice.status == TRUNK_UP_TIMED_OUT) pers_ReleaseRequestLock();
+    if (notice.status == TRUNK_UP_OUTRANKED) pers_ReleaseRequestLock();
 }
 
 void callMgr_ShowShortIncoming(TrunkAddressParts address, TrunkChoice choice,

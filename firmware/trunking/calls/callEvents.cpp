@@ -320,7 +320,7 @@ constexpr Ending endings[] = {
     {TRUNK_EVENT_UNAVAILABLE, TRUNK_OUT_UNAVAILABLE, false, true},
     {TRUNK_EVENT_DIVERTED, TRUNK_OUT_DIVERTED, false, true},
     {TRUNK_EVENT_CLEARED, TRUNK_OUT_CLEARED, true, true},
-    {TRUNK_EVENT_TIMED_OUT, TRUNK_OUT_CLEARED, true, true},
+    {TRUNK_EVENT_OUTRANKED, TRUNK_OUT_CLEARED, true, true},
     {TRUNK_EVENT_NO_SERVICE, TRUNK_OUT_NO_SERVICE, false, false},
     {TRUNK_EVENT_DATA_SENT, TRUNK_OUT_DATA_SENT, true, false},
     {TRUNK_EVENT_STATUS_SENT, TRUNK_OUT_STATUS_SENT, true, false},
@@ -365,10 +365,10 @@ void tellOutgoingEnded(TrunkEvent event) {
 }
 
 void tellConnectedEnded(TrunkEvent event) {
-    const bool isTimedOut = event == TRUNK_EVENT_TIMED_OUT;
-    tell(TrunkConnectedNotice{.status = isTimedOut ? TRUNK_UP_TIMED_OUT : TRUNK_UP_ENDED});
+    const bool isOutranked = event == TRUNK_EVENT_OUTRANKED;
+    tell(TrunkConnectedNotice{.status = isOutranked ? TRUNK_UP_OUTRANKED : TRUNK_UP_ENDED});
     if (!endingOf(event).isToldWhenConnected) return;
-    osMsg_Send(TASK_ID_PERS, CallNoticeB{.value = event != TRUNK_EVENT_CLEARED && !isTimedOut,
+    osMsg_Send(TASK_ID_PERS, CallNoticeB{.value = event != TRUNK_EVENT_CLEARED && !isOutranked,
                                          .code = static_cast<uint8_t>(event)});
 }
 

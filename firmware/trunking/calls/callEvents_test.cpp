@@ -76,7 +76,7 @@ TEST(TrunkedCalls, OnlyAMessageThatHasArrivedCountsAsSent) {
         {TRUNK_EVENT_FAILED, TRUNK_REFUSED},
         {TRUNK_EVENT_BUSY, TRUNK_REFUSED},
         {TRUNK_EVENT_UNAVAILABLE, TRUNK_REFUSED},
-        {TRUNK_EVENT_TIMED_OUT, TRUNK_REFUSED},
+        {TRUNK_EVENT_OUTRANKED, TRUNK_REFUSED},
         {TRUNK_EVENT_NO_SERVICE, TRUNK_REFUSED},
         {TRUNK_EVENT_UNOBTAINABLE, TRUNK_REFUSED},
         {TRUNK_EVENT_NOT_SUPPORTED, TRUNK_REFUSED},
@@ -214,7 +214,7 @@ TEST(TrunkedCalls, ACallLastsAsLongAsThePersonalityOrTheSiteSays) {
         EXPECT_EQ(asked(), "");
         sim_RunFor(200);
         EXPECT_EQ(asked(), "time over ");
-        say({TRUNK_EVENT_TIMED_OUT});
+        say({TRUNK_EVENT_CLEARED});
         EXPECT_TRUE(simPanel_WaitFor("Last call")) << simPanel_Text();
         expectRest();
     };

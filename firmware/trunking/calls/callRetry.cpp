@@ -437,7 +437,7 @@ void callMgr_OnCallEventForRetry(TrunkEvent event) {
         case TRUNK_EVENT_FAILED:
         case TRUNK_EVENT_BUSY:
         case TRUNK_EVENT_UNAVAILABLE:
-        case TRUNK_EVENT_TIMED_OUT:
+        case TRUNK_EVENT_OUTRANKED:
         case TRUNK_EVENT_NO_SERVICE:
             return finish(ON_FAILURE, TRUNK_ACTIVITY_FAILED);
         case TRUNK_EVENT_UNOBTAINABLE:

@@ -236,7 +236,7 @@ bool mayRepeat() {
 bool isFailedAttempt(TrunkEvent event) {
     constexpr TrunkEvent failures[] = {TRUNK_EVENT_FAILED,    TRUNK_EVENT_UNOBTAINABLE,
                                        TRUNK_EVENT_BUSY,      TRUNK_EVENT_UNAVAILABLE,
-                                       TRUNK_EVENT_TIMED_OUT, TRUNK_EVENT_NO_SERVICE,
+                                       TRUNK_EVENT_OUTRANKED, TRUNK_EVENT_NO_SERVICE,
                                        TRUNK_EVENT_CANCELLED, TRUNK_EVENT_EMERGENCY_OVER};
     return std::ranges::count(failures, event) != 0;
 }

@@ -374,7 +374,7 @@ enum TrunkEvent : uint32_t {
     TRUNK_EVENT_UNAVAILABLE,  // the system has no room for it
     TRUNK_EVENT_DIVERTED,     // the request goes out again, to another party
     TRUNK_EVENT_CLEARED,
-    TRUNK_EVENT_TIMED_OUT,
+    TRUNK_EVENT_OUTRANKED,  // by a call that follows
     TRUNK_EVENT_NO_SERVICE,
     TRUNK_EVENT_DATA_SENT,
     TRUNK_EVENT_STATUS_SENT,

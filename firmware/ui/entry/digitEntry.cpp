@@ -149,7 +149,7 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
     };
     // A call rings on the home screen alone.
     if (job.jobClass == JOB_PRESENTED && !is(record, {SCREEN_DIAL})) return leave();
-    const bool hasEnded = job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER;
+    const bool hasEnded = job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_OUTRANKED;
     if (job.jobClass == JOB_CHANNEL_STATE) {
         const bool isDialledHere = is(record, {SCREEN_DIAL}) && !uiState_Call().incoming;
         if (isDialledHere || is(record, {SCREEN_DIAL_UNIT})) return false;
@@ -171,7 +171,7 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
     }
     if (was(JOB_FAILED, {JOB_NOT_ALLOWED, JOB_CALL_NOT_REACHED}) ||
         was(JOB_CLEARED,
-            {TRUNK_JOB_OVER, TRUNK_JOB_REPLACED, TRUNK_JOB_TIME_OVER, JOB_NOT_ANSWERED}) ||
+            {TRUNK_JOB_OVER, TRUNK_JOB_REPLACED, TRUNK_JOB_OUTRANKED, JOB_NOT_ANSWERED}) ||
         (was(JOB_CLEARED, {JOB_CANCELLED}) && job.value != 1)) {
         return leave();
     }

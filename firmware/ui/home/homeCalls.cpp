@@ -329,7 +329,7 @@ void call_OnEnded(uint32_t cause) {
     uiState_ClearCallOverlay(false);
     uiEvt_StopCurrent();
     if (cause != TRUNK_JOB_REPLACED) start(EVENT_CALL_ENDED, isSilent() || has(TRUNK_CALL_KEYED));
-    if (cause == TRUNK_JOB_TIME_OVER) popup_ShowTextFor(TEXT_CALL_TIME_OVER, LONG_POPUP_MS);
+    if (cause == TRUNK_JOB_OUTRANKED) popup_ShowTextFor(TEXT_CALL_OUTRANKED, LONG_POPUP_MS);
     textStatus_ClearFlags();
     home_Refresh();
 }
@@ -488,7 +488,7 @@ void call_OnProgress(const JobNotice& notice) {
     self.isUnderWay = uiState_UiModeNot0();
     uiDial_Answered();
     if (job.jobClass == JOB_CONNECTED) return call_OnConnected();
-    if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_TIME_OVER) {
+    if (isOver && job.code >= TRUNK_JOB_OVER && job.code <= TRUNK_JOB_OUTRANKED) {
         call_OnEnded(job.code);
         return home_OnAwaitedEnd();
     }

@@ -590,7 +590,7 @@ bool onPositionSignal(PwWindow*, const TaskEvent& signal) {
 }
 
 bool onReturnHome(PwWindow* popup, const TaskMessageBody&) {
-    if (!isStandardWith(popup, {TEXT_CALL_TIME_OVER})) return false;
+    if (!isStandardWith(popup, {TEXT_CALL_OUTRANKED})) return false;
     PopupRecord& record = popup_GetRecord(popup);
     record.returnsToDefault = true;
     for (PwWindow* child = popup->firstChild; child != nullptr; child = child->nextSibling) {
