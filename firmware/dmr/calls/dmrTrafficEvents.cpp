@@ -115,6 +115,12 @@ void onOneTalkerOver(TimeoutHolder*) {
     }
 }
 
+// Who has answered a call himself may speak first.
+bool callerBegins() {
+    const DmrGrant& call = dmrTch_Call();
+    return !dmrTch_IsOwnCall() && (call.isGroupCall || call.emergency);
+}
+
 bool mayTalkNow() {
     if (!dmrTch_IsTransmitAllowed() || self.oneTalker == OTHER_TALKS) return false;
     const bool receives = dmrTch_State() == TCH_RECEIVE;
@@ -349,7 +355,7 @@ void dmrTch_ResetPermission() {
 void dmrTch_OnJoined(bool again) {
     self.idleBursts = 0;
     dmrMacRx_Register(DMR_PDU_IDLE, onIdleBurst);
-    if (!again && !dmrTch_IsOwnCall()) letOneTalk(CALLER_BEGINS, CALLER_BEGINS_MS);
+    if (!again && callerBegins()) letOneTalk(CALLER_BEGINS, CALLER_BEGINS_MS);
     if (!again || !self.txRequestPending) return;
     baseLib_TimeoutArm(&self.channelFree, CHANNEL_FREE_MS);
     baseLib_TimeoutArm(&self.talkerEnds, TALKER_ENDS_MS);
