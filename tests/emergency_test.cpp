@@ -948,6 +948,38 @@ TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
     }
 }
 
+// Neither opens his microphone before the other one has got through.
+TEST(Emergency, TwoWhoseDmrAlarmsMeetAreBothSeenAtOnce) {
+    constexpr struct {
+        const char* channel;
+        uint32_t apartMs;
+    } rows[] = {{"g020001", 50}, {"g020001", 800}, {"g020002", 50}, {"g020002", 200}};
+    const SimSite repeater("repeater");
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs);
+        const auto victim = [&](uint32_t atMs) {
+            return [&, atMs] {
+                SimController port;
+                startOn(port, row.channel);
+                sim_RunUntil(atMs);
+                port.ask("f20", 6000);
+            };
+        };
+        const auto listens = [&] {
+            SimController port;
+            startOn(port, row.channel);
+            std::string shown;
+            while (osClock_Milliseconds() < 9000) {
+                sim_RunFor(40);
+                shown += simPanel_Text();
+            }
+            for (const char* caller : {"Emergency call / Unit 2001", "Emergency call / Base"})
+                EXPECT_NE(shown.find(caller), std::string::npos) << caller;
+        };
+        sim_Fleet({{victim(6000)}, {victim(6000 + row.apartMs)}, {listens}, {listens}});
+    }
+}
+
 TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {
     constexpr uint32_t RECEIVE_HZ = 441'500'000, TRANSMIT_HZ = 431'500'000;
     const auto onRepeater = [](Personality& pages) {

@@ -13,12 +13,15 @@
 #include "dmr/conventional/dmrConvServices.h"
 #include "dmr/conventional/dmrConvTx.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 
 namespace {
 
-// PERS is to know that the alarm is out before it hears of the acknowledgement.
-constexpr uint32_t ACK_NOTICE_MS = 100;
+// From the acknowledgement to the open microphone. Whose alarm has met this one calls again then.
+constexpr uint32_t ACK_NOTICE_MS = 400;
+constexpr uint32_t NOTICE_MS = 100;  // whom the radio notices then has begun during its alarm
 constexpr uint32_t ANSWER_MS = 250;  // behind the turn of the last one who answers
 constexpr uint32_t SPREAD_MS = 100;  // between two who have waited for the same end
 
@@ -29,12 +32,12 @@ void acknowledge(TimeoutHolder*);
 
 constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded};
-    bool isCovered;  // by the speech of others
+    bool isCovered;  // others transmit, too
     bool speechWaits;
     DmrTrackedCall ack;
     TimeoutHolder ackNotice{.callback = tellAck};
 
-    uint32_t inNeed;  // a colleague whose alarm is to be acknowledged; 0: none
+    BoundedList<uint32_t, 4> inNeed;  // colleagues whose alarms are to be acknowledged
     TimeoutHolder turn{.callback = acknowledge};
 } self{};
 
@@ -46,6 +49,8 @@ bool doOthersTalk() {
     return dmrConv_VoiceActivity() &&
            (activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OTHERS);
 }
+
+bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 
 bool sendAlarm() {
     self.isCovered = doOthersTalk();
@@ -74,6 +79,8 @@ void onActivity() {
     if (doOthersTalk()) {
         self.isCovered = true;
         self.exchange.attempts = 0;
+    } else if (isTakenByOthers()) {
+        self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
         baseLib_TimeoutArm(&self.exchange, 1 + baseLib_Random(SPREAD_MS));
     }
@@ -90,8 +97,12 @@ void onAlarmEnded(DmrOutcome outcome) {
     dmrConv_ServiceFinished(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_NO_OBJECTION);
 }
 
+// The microphone that opens then would cover the alarms of others in need, and the answers to them.
 // To a radio that no longer calls for help it would look like a call.
 void tellAck(TimeoutHolder*) {
+    const bool isOthersTurn =
+        !self.inNeed.empty() || (isTakenByOthers() && !dmrConv_VoiceActivity());
+    if (isOthersTurn) return baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
     if (dmrConv_IsEmergency()) dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
 }
 
@@ -99,17 +110,22 @@ void tellAck(TimeoutHolder*) {
 
 // The whole group hears an alarm at once, and answers that go out together reach nobody. So each
 // radio waits a moment of its own, within the time in which one is awaited.
-void awaitTurn(uint32_t inNeed) {
-    self.inNeed = inNeed;
-    baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(answerSpreadMs()), 1u));
+void awaitTurn() { baseLib_TimeoutArm(&self.turn, std::max(baseLib_Random(answerSpreadMs()), 1u)); }
+void forget(uint32_t inNeed) {
+    self.inNeed.count =
+        static_cast<size_t>(std::ranges::remove(self.inNeed, inNeed).begin() - self.inNeed.begin());
+    if (self.inNeed.empty()) baseLib_TimeoutCancel(&self.turn);
 }
-void loseTurn() {
-    self.inNeed = 0;
-    baseLib_TimeoutCancel(&self.turn);
+void remember(uint32_t inNeed) {
+    forget(inNeed);
+    if (self.inNeed.empty()) awaitTurn();
+    self.inNeed.add(inNeed);
 }
 
 void acknowledge(TimeoutHolder*) {
-    const uint32_t inNeed = std::exchange(self.inNeed, 0);
+    const uint32_t inNeed = self.inNeed[0];
+    self.inNeed.dropFirst();
+    if (!self.inNeed.empty()) awaitTurn();
     const bool isTalking = dmrConv_IsInCall() && dmrConv_VoiceActivity();
     if (!isTalking) dmrConv_SendAck(inNeed, DMR_OPCODE_EMERGENCY_ALARM);
 }
@@ -125,7 +141,8 @@ bool dmrConv_StartEmergencyAlarm() {
 }
 
 void dmrConv_AlarmStop() {
-    loseTurn();
+    self.inNeed = {};
+    baseLib_TimeoutCancel(&self.turn);
     dmrExchange_End(self.exchange, DMR_CANCELLED);
 }
 
@@ -136,12 +153,12 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
     dmrConv_NoteAlarm(alarm.source);
-    if (dmrConv_GetConfig().emergencyAckEnabled) awaitTurn(alarm.source);
+    if (dmrConv_GetConfig().emergencyAckEnabled) remember(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
 }
 
 void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
-    if (ack.ackedOpcode == DMR_OPCODE_EMERGENCY_ALARM && ack.target == self.inNeed) loseTurn();
+    if (ack.ackedOpcode == DMR_OPCODE_EMERGENCY_ALARM) forget(ack.target);
 }
 
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {

@@ -5,6 +5,7 @@
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvTx.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 
 namespace {
 
@@ -43,6 +44,7 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
         const uint32_t waitMs = dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS);
         baseLib_TimeoutArm(&exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);
         exchange.awaitsAnswer = true;
+        exchange.sentMs = osClock_Milliseconds();
     } else if (result == DMR_JOB_NO_ACCESS) {
         dmrExchange_End(exchange, DMR_NO_REPEATER);
     } else {

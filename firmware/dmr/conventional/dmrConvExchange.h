@@ -12,6 +12,7 @@ struct DmrExchange : TimeoutHolder {
     bool awaitsAnswer;
     uint8_t attempts;
     uint32_t transmission;  // the latest one, by number
+    uint64_t sentMs;        // when its answer became due
     uint32_t hurryMs;       // 0: none
 };
 

@@ -9,6 +9,7 @@
 #include "pers/channel/userChannel.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/messages/alertSend.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
@@ -184,6 +185,9 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     if (event.phase == SIGNALLING_DMR) pers_ApplyChannel(call.channel);
     if (isAnswer(event, call)) return;
     classify(event, call);
+    if (call.subKind == CALL_IN_EMERGENCY || call.subKind == CALL_IN_EMERGENCY_TO_GROUP) {
+        emergencyTurn_OnOthersCall();
+    }
 
     // His earlier calls are out of date. This one may be missed at once, where an alarm rings.
     if (event.callClass == SIGNALLING_TO_UNIT && call.callKind <= RECEIVED_CALL) {

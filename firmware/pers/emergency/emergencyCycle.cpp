@@ -20,6 +20,8 @@
 
 namespace {
 
+constexpr uint32_t MOST_IN_NEED = 3;  // who talk in turn
+
 enum CycleState : uint8_t {
     CYCLE_IDLE,
     CYCLE_STARTED,
@@ -224,8 +226,13 @@ void emergencyCycle_Start() {
 
 void emergencyCycle_Continue() {
     if (self.state != CYCLE_STARTED) return;
-    if (!self.keyTalks) return emergencyCycle_BeginCycle();
-    self.state = CYCLE_AWAITS_KEY;
+    if (self.keyTalks) {
+        self.state = CYCLE_AWAITS_KEY;
+    } else if (emergencyTurn_IsLater(self.pauseTimer)) {
+        self.state = CYCLE_LISTENS;
+    } else {
+        emergencyCycle_BeginCycle();
+    }
 }
 
 void emergencyCycle_Close() {
@@ -255,8 +262,9 @@ void emergencyCycle_OnStepDoneB(uint8_t user) { onStepDone(user); }
 
 void emergencyCycle_OnPauseTimer() {
     if (self.state != CYCLE_LISTENS || osTimer_IsRunning(self.pauseTimer)) return;
-    const uint32_t othersTurnMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
-    if (!emergencyTurn_GivesWay(self.pauseTimer, othersTurnMs)) emergencyCycle_BeginCycle();
+    const uint32_t turnMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
+    const uint32_t othersTurnsMs = emergencyTurn_AreOthersInNeed() ? MOST_IN_NEED * turnMs : turnMs;
+    if (!emergencyTurn_GivesWay(self.pauseTimer, othersTurnsMs)) emergencyCycle_BeginCycle();
 }
 
 // Steps that take longer than the time for the microphone aren't cut short.

@@ -28,7 +28,7 @@ namespace {
 constexpr uint32_t LOOK_MS = 100, LOOK_ON_DMR_MS = 600, LOOK_SPREAD_MS = 50;
 // Of several who have called at once, the one who has ended last goes first. The others, like all
 // who have waited for the same end, notice each other only after some 50 ms.
-constexpr uint32_t YIELD_MS = 150, SPREAD_MS = 800;
+constexpr uint32_t YIELD_MS = 200, SPREAD_MS = 800;
 
 // A call that others talk over is lost, but a carrier that never ends mustn't hold all calls up.
 constexpr uint32_t LONGEST_OVER_MS = 20'000;
@@ -120,6 +120,7 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
         return emergRepeat_End(true);
     }
     self.calls++;
+    emergencyTurn_OnOwnCall();
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());

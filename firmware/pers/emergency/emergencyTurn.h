@@ -12,6 +12,12 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
+// Of several in need, the one who has got through first talks first.
+void emergencyTurn_OnOthersCall();  // was received
+bool emergencyTurn_AreOthersInNeed();
+void emergencyTurn_OnOwnCall();                // was sent
+bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it may be his turn
+
 // At the end of the pause. True: somebody else talks, and the timer runs once more. Nobody can
 // keep a call for help off the air for longer than `mostMs`.
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
