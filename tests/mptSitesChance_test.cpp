@@ -28,6 +28,7 @@ constexpr unsigned RADIOS = 3;
 constexpr char INTENT[] = "emergency/v0/intent", GROUP[] = "mpt-1343:90";
 constexpr const char* units[RADIOS] = {"mpt-1343:40", "mpt-1343:41", "mpt-1343:42"};
 constexpr uint32_t READY_MS = 12'000, LOOK_MS = 100, MOST_LOOKS = 3000;
+constexpr uint32_t BURSTS_MS = 500;  // a DMR transmitter is on now and then
 // So soon those who wait at another site hear a call for help. Whoever was in a call only notices
 // by its silence that his site is lost.
 constexpr uint32_t FOUND_MS = 14'000, NOTICED_MS = 75'000;
@@ -91,13 +92,15 @@ struct Person {
     unsigned self;
     SimApplication app{};
     std::string sent{};
+    uint32_t sentMs = 0;
 
     void waitUntil(uint32_t ms) {
         while (fleetUser_NowMs() < ms) {
             const uint32_t nowMs = fleetUser_NowMs(), look = nowMs / LOOK_MS;
             const bool sends = sim_TransmitsWithin(LOOK_MS);
+            if (sends) sentMs = nowMs;
             if (look >= MOST_LOOKS) continue;
-            noted.sends[look] = sends;
+            noted.sends[look] = nowMs - sentMs < BURSTS_MS;
             noted.hears[look] = !sends && audioPage_Text().starts_with("speaker open");
             if (nowMs <= scene.lostMs) noted.wasInCall = callPhase_IsConnected(tcfg_GetCallPhase());
         }
