@@ -138,6 +138,11 @@ void change(Personality& pages, const std::string& setting) {
 
 using Sites = std::vector<std::unique_ptr<SimSite>>;
 
+struct Done {  // by a radio's player, in all of its starts
+    size_t byHand;
+    uint32_t linesRead[8];  // of each site
+};
+
 struct Player;
 struct HandDeed : SimEvent {  // hands also work a radio that is off, when no thread runs there
     Player* player;
@@ -149,7 +154,7 @@ struct Player {
     const Sites& sites;  // the first radio writes to them, and reads what they print
     unsigned unit;
     int diary;
-    size_t& handsDone;  // in all starts
+    Done& done;
     std::unique_ptr<SimDataTerminal> terminal{};
     std::unique_ptr<SimController> controller{};
     std::unique_ptr<SimApplication> application{};
@@ -222,7 +227,7 @@ struct Player {
 
     static void doByHand(SimEvent* event) {
         const auto* hand = static_cast<HandDeed*>(event);
-        hand->player->handsDone++;
+        hand->player->done.byHand++;
         hand->player->perform(*hand->deed);
     }
     static void endSwitchedOff(SimEvent* event) {
@@ -243,12 +248,14 @@ struct Player {
         const std::string port = terminal ? terminal->heard() : controller->heard();
         if (!port.empty()) note("port: " + port);
         if (unit != 1) return;
-        for (const auto& site : sites) {
-            std::istringstream lines(site->printed());
+        for (size_t i = 0; i < sites.size(); i++) {
+            sites[i]->skipped = done.linesRead[i];
+            std::istringstream lines(sites[i]->printed());
             for (std::string line; std::getline(lines, line);) {
                 if (line.find(" Voice ") == line.npos) note("site " + line);
             }
-            site->skipPrinted();
+            sites[i]->skipPrinted();
+            done.linesRead[i] = sites[i]->skipped;
         }
     }
 
@@ -264,7 +271,7 @@ struct Player {
         hands.reserve(scene.deeds.size());  // they stay where they are
         size_t place = 0;
         for (const Deed& deed : scene.deeds) {
-            if (deed.unit != unit || deed.verb != "panel" || place++ < handsDone) continue;
+            if (deed.unit != unit || deed.verb != "panel" || place++ < done.byHand) continue;
             hands.push_back({{.run = doByHand}, this, &deed});
             simClock_At(&hands.back(), after(deed.ms));
         }
@@ -285,16 +292,16 @@ void play(const Scene& scene, int diary) {
     Sites sites;
     for (const auto& [kind, number] : scene.sites)
         sites.push_back(std::make_unique<SimSite>(kind.c_str(), number));
-    void* memory = mmap(nullptr, (scene.radios + 1) * sizeof(size_t), PROT_READ | PROT_WRITE,
+    ASSERT_LE(sites.size(), std::size(Done{}.linesRead));
+    void* memory = mmap(nullptr, (scene.radios + 1) * sizeof(Done), PROT_READ | PROT_WRITE,
                         MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     ASSERT_NE(memory, MAP_FAILED);
-    size_t* handsDone = static_cast<size_t*>(memory);
+    Done* done = static_cast<Done*>(memory);
     std::vector<FleetRadio> radios;
     for (unsigned unit = 1; unit <= scene.radios; unit++) {
         radios.push_back(
             {[&, unit] {
-                 size_t& hands = handsDone[unit];
-                 eachStart_Run([&] { Player{scene, sites, unit, diary, hands}.play(); });
+                 eachStart_Run([&] { Player{scene, sites, unit, diary, done[unit]}.play(); });
              },
              [&](Personality& pages) {
                  if (scene.system) sim_PutIntoSystem(pages, *scene.system);

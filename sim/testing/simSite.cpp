@@ -140,4 +140,7 @@ size_t SimSite::timesPrinted(const std::string& text) const {
     return times;
 }
 
-void SimSite::skipPrinted() { skipped = desk->printed.count; }
+void SimSite::skipPrinted() {
+    skipped = std::max(skipped, desk->printed.oldest());
+    visitPrinted([this](const char*) { skipped++; });
+}
