@@ -7,6 +7,7 @@
 #include "cp/task/stunKill.h"
 #include "platform/osClock.h"
 #include "settings/hunting.h"
+#include "sim/air/audioPage.h"
 #include "sim/air/rfPage.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"
@@ -347,6 +348,42 @@ TEST(Hunting, ACallThatBeginsAsTheSiteIsLostDoesNotHoldItUp) {
                              }
                              EXPECT_TRUE(arrives(radio, 5));
                          }});
+    }
+}
+
+// The next site knows nothing of the call: it is asked for again, or is over for both.
+TEST(Hunting, ACallThatRingsAsItsSiteIsLostHoldsNobodyUpAtTheNextOne) {
+    constexpr uint32_t LOST_MS = 17'000, ANSWERED_MS = 29'000, HEARD_MS = 33'000;
+    constexpr struct {
+        SimSystem system;
+        const char *site, *unit;
+        bool hangsUp;  // and calls his group there
+    } rows[] = {{SIM_MPT, "mpt", "41", false},
+                {SIM_MPT, "mpt", "41", true},
+                {SIM_DMR, "dmr", "2002", true}};
+    for (const auto& row : rows) {
+        const std::string name = row.site + std::string(row.hangsUp ? ", hangs up" : "");
+        const SimSite lost(row.site), next(row.site, 2);
+        next.type(OFF);
+        const auto caller = [&](TrunkedRadio& radio) {
+            sim_RunUntil(LOST_MS - 2000);
+            radio.dial(row.unit);
+            sim_RunUntil(LOST_MS);
+            lost.type(OFF);
+            next.type("level -60");
+            if (row.hangsUp) radio.send("86");
+            sim_RunUntil(ANSWERED_MS + 2000);
+            panel_Do("talk on");
+            sim_RunUntil(HEARD_MS + 1000);
+        };
+        const auto called = [&](TrunkedRadio& radio) {
+            sim_RunUntil(ANSWERED_MS);
+            if (!row.hangsUp) radio.send("B202");
+            sim_RunUntil(HEARD_MS);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << name;
+            sim_RunUntil(HEARD_MS + 1000);
+        };
+        sim_TrunkedFleet(row.system, {caller, called});
     }
 }
 
