@@ -97,6 +97,13 @@ TEST(SignallingBinding, TheRadioStopsWithoutDelayWhateverItIsDoing) {
              simSignalling_JoinGroup({TRUNK_SCHEME_LONG, 2002}, {TRUNK_SCHEME_LONG, 101});
              user_Does("key talk down");
          }},
+        {"calling in a hand-over",
+         [] {
+             simSignalling_Dial("2002");
+             simSignalling().starts = false;
+             callMgr_SwitchSignalling(TRUNK_MODE_DMR);
+             sim_RunFor(100);
+         }},
         {"in a hand-over",
          [] {
              simSignalling().starts = false;
