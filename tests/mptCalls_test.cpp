@@ -649,6 +649,27 @@ TEST(MptCalls, AGroupCallThatTheUserHasLeftLetsHimGo) {
     });
 }
 
+TEST(MptCalls, WhoeverHasLeftAGroupCallHearsTheCallForHelpAfterIt) {
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& a) {
+        a.send("A40117700008");
+        toldUntil(a, 3);
+        a.send("86");
+        toldUntil(a, 5);
+        panel_Do("key emergency down");
+        EXPECT_TRUE(a.awaitSite(site, "RQE   1/200 to 1/6000"));
+        toldUntil(a, 10);
+    };
+    const auto called = [](TrunkedRadio& b) {
+        EXPECT_NE(b.await("c5"), "");
+        b.send("86");
+        toldUntil(b, 5);
+        EXPECT_NE(b.await("c5"), "");
+        toldUntil(b, 10);
+    };
+    sim_MptFleet(site, {caller, called});
+}
+
 TEST(MptCalls, ASecondGrantNamesTheCallerOfAnotherPrefix) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {

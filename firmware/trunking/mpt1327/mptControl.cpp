@@ -194,6 +194,13 @@ void mpt_OnAhycReceived(const MptReceived& message) {
     mpt_AfterAnswer();
 }
 
+// A call for help looks like the one before it by the same caller: it mustn't count as left.
+void onAckReceived(const MptReceived& message) {
+    const MptFields& ack = message.fields;
+    const bool isToSameGroup = ack.pfix == self.left.gtcPfix && ack.ident1 == self.left.gtcIdent1;
+    if (ack.func == MPT_ACKE && isToSameGroup) mpt_ForgetGtc();
+}
+
 template <StunWord Word>
 void onStunOrRevive(const MptReceived& message) {
     if (!(message.addrMatch & MPT_MATCH_OWN)) return;
@@ -220,6 +227,7 @@ struct Procedure {
 constexpr Procedure procedures[] = {
     {MPT_KIND_GTC, mpt_OnGtcReceived},
     {MPT_KIND_ALH, [](const MptReceived&) { mpt_OnRegistrationAloha(); }},
+    {MPT_KIND_ACK, onAckReceived},
     {MPT_KIND_AHY, mpt_OnAhyReceived},
     {MPT_KIND_AHYK, onStunOrRevive<STUN_WORD_STUN>},
     {MPT_KIND_AHYL, onStunOrRevive<STUN_WORD_REVIVE>},
