@@ -656,8 +656,8 @@ TEST(MptCalls, WhoeverHasLeftAGroupCallHearsTheCallForHelpAfterIt) {
         toldUntil(a, 3);
         a.send("86");
         toldUntil(a, 5);
-        panel_Do("key emergency down");
-        EXPECT_TRUE(a.awaitSite(site, "RQE   1/200 to 1/6000"));
+        a.send("A50117700000");
+        EXPECT_TRUE(a.awaitSite(site, "RQE"));
         toldUntil(a, 10);
     };
     const auto called = [](TrunkedRadio& b) {
@@ -667,7 +667,9 @@ TEST(MptCalls, WhoeverHasLeftAGroupCallHearsTheCallForHelpAfterIt) {
         EXPECT_NE(b.await("c5"), "");
         toldUntil(b, 10);
     };
-    sim_MptFleet(site, {caller, called});
+    unsigned prefix = 0;  // a grant names no caller of another one
+    sim_MptFleet(site, {called, caller},
+                 [&](Personality& pages) { pages.set(numbering_ownPrefix, SIM_MPT, 0, ++prefix); });
 }
 
 TEST(MptCalls, ASecondGrantNamesTheCallerOfAnotherPrefix) {

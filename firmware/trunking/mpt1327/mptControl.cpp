@@ -194,11 +194,9 @@ void mpt_OnAhycReceived(const MptReceived& message) {
     mpt_AfterAnswer();
 }
 
-// A call for help looks like the one before it by the same caller: it mustn't count as left.
+// The call for help to come may look like the one that the user has left.
 void onAckReceived(const MptReceived& message) {
-    const MptFields& ack = message.fields;
-    const bool isToSameGroup = ack.pfix == self.left.gtcPfix && ack.ident1 == self.left.gtcIdent1;
-    if (ack.func == MPT_ACKE && isToSameGroup) mpt_ForgetGtc();
+    if (message.fields.func == MPT_ACKE) mpt_ForgetGtc();
 }
 
 template <StunWord Word>
