@@ -295,7 +295,7 @@ TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
             pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
             sim_RunFor(65'000);
             EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(rtc_Now() + moved)));
-            sim_RunFor(5000);
+            sim_RunFor(1500);
             runEnd_Leave(RUN_END_POWER_CUT);
         };
         EXPECT_EQ(sim_Boot(~0u, loseSupply), SIM_POWER_CUT);

@@ -9,8 +9,8 @@
 
 namespace {
 
-constexpr uint32_t LOOKS_EVERY_MS = 5000;
-constexpr int64_t NOTED_EVERY_SECONDS = 55;
+constexpr uint32_t LOOKS_EVERY_MS = 1000;
+constexpr int64_t NOTED_EVERY_SECONDS = 59;
 constexpr int64_t LONGEST_SECONDS = 75;  // with the minute before it
 constexpr int64_t LONGEST_DIP_SECONDS = STANDBY_PASS_MS * STANDBY_LONGEST_DIP_PASSES / 1000;
 
