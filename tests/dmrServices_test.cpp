@@ -17,6 +17,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/otherNumbers.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 
 namespace {
@@ -100,6 +101,28 @@ TEST(DmrServices, AStatusIsDeliveredOrKeptForAnotherTry) {
             {{{wasTold("nothing to do")}}, 0, {}},
         },
         onDmrWith({profile_statusAnswer}));
+}
+
+TEST(DmrServices, AStatusThatNobodyGetsSaysWhy) {
+    constexpr uint32_t MOST_IN_LOG = 28;
+    const auto sendsUntil = [](const std::string& reason) {
+        return [reason] {
+            SimController port;
+            for (uint32_t i = 10; i <= 10 + MOST_IN_LOG && simPanel_Text() != reason; i++) {
+                port.send("d982002" + std::to_string(i));
+                sim_RunFor(2000);
+            }
+            EXPECT_EQ(simPanel_Text(), reason);
+        };
+    };
+    const auto answered = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sendsUntil("No repeater found / Clear"), answered)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT,
+                            sendsUntil("Not delivered: / its memory is / full / Clear"), answered),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { sim_RunUntil(MOST_IN_LOG * 2000); }, answered)});
 }
 
 // Other tools than ours may number the radio channel otherwise than its entry, and let a second
