@@ -189,6 +189,18 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
     sim_TrunkedFleet(SIM_DMR, {part});
 }
 
+TEST(TrunkedEmergencies, GoOnWhereTheirSiteMovesTo) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        play("+ 3000 [move 9]", radio, app, site, sites[0]);
+        EXPECT_TRUE(radio.awaitSite(site, "9/2 < Voice 2001 to group 101, emergency", 3000));
+        EXPECT_EQ(sim_NewErrors(), "");
+    };
+    sim_TrunkedFleet(SIM_DMR, {part});
+}
+
 // On an analog channel only silence tells that the site is out of reach.
 TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
     const SimSite lost("mpt"), next("mpt", 2);

@@ -509,7 +509,7 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
     {X,  X, 11, 11,  X, X,  o, o,   X,  X,   o, X,  X},  //  3 EMERG_CLEAR
     {X,  X,  X,  X,  X, X,  o, o,   X,  X,  11, X,  X},  //  4 EMERG_WAIT
     {X,  X,  5,  X,  6, X,  o, 9,  11, 11,  10, X,  X},  //  5 EMERG_DIAL
-    {X,  X,  5,  X,  X, 7,  8, 9,  11, 11,  10, X,  X},  //  6 EMERG_TRANSMIT
+    {X,  X,  5,  X,  o, 7,  8, 9,  11, 11,  10, X,  X},  //  6 EMERG_TRANSMIT; its call may move
     {X,  X,  5,  X,  6, X,  8, 9,  11, 11,  10, X,  X},  //  7 EMERG_LISTEN
     {X,  X,  5,  X,  6, 7,  o, o,  11, 11,  10, X,  X},  //  8 EMERG_USER_KEY_A
     {X,  X,  5,  X,  o, o,  o, o,  11, 11,  10, X,  X},  //  9 EMERG_USER_KEY_B
