@@ -412,6 +412,26 @@ TEST(Bearers, AnEmergencySpeaksThoughItsUserLetsGoOfPttMeanwhile) {
     });
 }
 
+TEST(Bearers, WhoeverCallsForHelpWithPttDownIsHeardAgainAfterOthers) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        sim_RunFor(2000);
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        bearer.type("talk on");
+        EXPECT_EQ(bearer.printed(5000), "emergency call to dmr-group:101, talk, talk over");
+        bearer.type("talk off");
+        EXPECT_TRUE(bearer.await("talk", 3000));
+        EXPECT_TRUE(bearer.await("talk over", 11'000));
+        EXPECT_TRUE(bearer.await("talk", 13'000)) << "he may be lying on it";
+        panel_Do("talk off");
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+    });
+}
+
 TEST(Bearers, WhoeverCallsForHelpMayTalkOverATelephone) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -526,6 +526,12 @@ constexpr MachineAction entered[EMERG_STATES] = {
 };
 constexpr MachineTable procedure = machine_Table(next, entered, 216);
 
+void listenShortly() {
+    emerg_Dispatch(EMERG_EV_LISTEN);
+    self.turns.isDue = true;
+    startCycleTimer(KEY_AGAIN_MS);
+}
+
 // An alarm that nobody has got is followed by a call, whatever the settings say.
 void onStatusResult(bool isDelivered) {
     const bool callFollows =
@@ -654,8 +660,9 @@ void emerg_OnCycleTimer() {
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
+// Whoever still holds PTT then isn't heard by it: the turns go on.
 void emerg_OnTransmitterOff() {
-    if (self.machine.state == EMERG_USER_KEY_A) self.turns.isDue = true;
+    if (self.machine.state == EMERG_USER_KEY_A) return listenShortly();
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, KEY_AGAIN_MS);
 }
 
@@ -674,9 +681,8 @@ void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
 void emerg_OnKeyEnd() {
     if (self.machine.state != EMERG_USER_KEY_A) return;
     const uint64_t talkedMs = osClock_Milliseconds() - self.turns.begunMs;
-    self.turns.isDue |= talkedMs < tcfg_Read(trunkEmergency_talkSeconds) * 500u;
+    if (talkedMs < tcfg_Read(trunkEmergency_talkSeconds) * 500u) return listenShortly();
     emerg_Dispatch(EMERG_EV_LISTEN);
-    if (self.turns.isDue) startCycleTimer(KEY_AGAIN_MS);
 }
 
 bool emerg_IsActive() { return self.wish != WISH_NONE || (hasBegun() && !isEnding()); }
