@@ -70,12 +70,13 @@ struct Scene {
         bearer.isSilent = false;
         bearer.delayMs = 0;
         bearer.codes.clear();
-        panel_Do("talk off");
+        if (chance() % 2 != 0) panel_Do("talk off");  // or he lies on it
         for (SimApplication* each : {&app, &second}) each->del(INTENT);
         bearer.type("talk off");
         uint32_t ms = 0;
         for (; ms < HEARD_MS && !carriesHelp(); ms += 100) sim_RunFor(100);
         EXPECT_LT(ms, HEARD_MS) << "nobody hears it";
+        panel_Do("talk off");
         app.del(HELP);
         sim_RunFor(OVER_MS);
         EXPECT_FALSE(callMgr_HasCall());
