@@ -111,6 +111,10 @@ TEST(TerminalChance, EachRequestHasAnOutcomeAndDataStillArrive) {
             at.system,
             {[&](TrunkedRadio& radio) { ask(at, radio, std::mt19937(2 * seed)); },
              [&](TrunkedRadio& radio) { answer(at, radio, std::mt19937(2 * seed + 1)); }},
-            [](Personality& pages) { pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1); }, seed);
+            [](Personality& pages) {
+                pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1);
+                pages.set(permissions_leftGroupSeconds, SIM_MPT, 0, 0);
+            },
+            seed);
     });
 }
