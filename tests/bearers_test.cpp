@@ -304,18 +304,27 @@ TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
     }
 }
 
+namespace {
+
+// The radio's joining is answered with this code; 0: as ever.
+void callForHelpUnheard(SimBearer& bearer, int joiningCode) {
+    bearer.isSilent = true;
+    bearer.type("call 101");
+    const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+    bearer.session.has_emergency = bearer.session.emergency = true;
+    bearer.resources[path].payload = example_Encode(bearer.session);
+    if (joiningCode != 0) bearer.codes[path + "/membership"] = joiningCode;
+    bearer.isSilent = false;
+}
+
+}  // namespace
+
 TEST(Bearers, SomebodyInNeedIsHeardThoughTheOfferIsLostOrJoiningRefused) {
     for (const bool isRefused : {false, true}) {
         withRadio([isRefused](Scene& scene) {
             SimBearer& bearer = scene.bearer;
             scene.takeBearer();
-            bearer.isSilent = true;
-            bearer.type("call 101");
-            const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
-            bearer.session.has_emergency = bearer.session.emergency = true;
-            bearer.resources[path].payload = example_Encode(bearer.session);
-            bearer.isSilent = false;
-            if (isRefused) bearer.codes[path + "/membership"] = 503;
+            callForHelpUnheard(bearer, isRefused ? 503 : 0);
             sim_RunFor(4000);
             bearer.codes.clear();
             EXPECT_TRUE(bearer.await("answered", isRefused ? 4000 : 1)) << isRefused;
@@ -327,13 +336,7 @@ TEST(Bearers, OneThatNeverLetsTheRadioHelpLeavesItsUserTheDisplay) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;
         scene.takeBearer();
-        bearer.isSilent = true;
-        bearer.type("call 101");
-        const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
-        bearer.session.has_emergency = bearer.session.emergency = true;
-        bearer.resources[path].payload = example_Encode(bearer.session);
-        bearer.codes[path + "/membership"] = 403;
-        bearer.isSilent = false;
+        callForHelpUnheard(bearer, 403);
         uint32_t coveredSeconds = 0;
         for (uint32_t second = 0; second < 60; second++) {
             sim_RunFor(999);

@@ -915,6 +915,19 @@ TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     }
 }
 
+namespace {
+
+std::function<void()> callsForHelpAt(uint32_t ms, const char* channel) {
+    return [ms, channel] {
+        SimController port;
+        startOn(port, channel);
+        sim_RunUntil(ms);
+        port.ask("f20", 8000);
+    };
+}
+
+}  // namespace
+
 // Whoever ends first hears the rest of the other's call, and lets him call again first.
 TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
     constexpr struct {
@@ -928,14 +941,6 @@ TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
                 {"g040001", 200, {"r60110FF07D1", "r60110FF07D2"}, 2500}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs);
-        const auto victim = [&](uint32_t atMs) {
-            return [&, atMs] {
-                SimController port;
-                startOn(port, row.channel);
-                sim_RunUntil(atMs);
-                port.ask("f20", 8000);
-            };
-        };
         const auto listens = [&] {
             SimController port;
             startOn(port, row.channel);
@@ -944,7 +949,9 @@ TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
             for (const char* call : row.calls)
                 EXPECT_NE(heard.find(call), std::string::npos) << heard;
         };
-        sim_Fleet({{victim(6000)}, {victim(6000 + row.apartMs)}, {listens}});
+        sim_Fleet({{callsForHelpAt(6000, row.channel)},
+                   {callsForHelpAt(6000 + row.apartMs, row.channel)},
+                   {listens}});
     }
 }
 
@@ -957,14 +964,6 @@ TEST(Emergency, TwoWhoseDmrAlarmsMeetAreBothSeenAtOnce) {
     const SimSite repeater("repeater");
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs);
-        const auto victim = [&](uint32_t atMs) {
-            return [&, atMs] {
-                SimController port;
-                startOn(port, row.channel);
-                sim_RunUntil(atMs);
-                port.ask("f20", 6000);
-            };
-        };
         const auto listens = [&] {
             SimController port;
             startOn(port, row.channel);
@@ -976,7 +975,10 @@ TEST(Emergency, TwoWhoseDmrAlarmsMeetAreBothSeenAtOnce) {
             for (const char* caller : {"Emergency call / Unit 2001", "Emergency call / Base"})
                 EXPECT_NE(shown.find(caller), std::string::npos) << caller;
         };
-        sim_Fleet({{victim(6000)}, {victim(6000 + row.apartMs)}, {listens}, {listens}});
+        sim_Fleet({{callsForHelpAt(6000, row.channel)},
+                   {callsForHelpAt(6000 + row.apartMs, row.channel)},
+                   {listens},
+                   {listens}});
     }
 }
 
