@@ -336,9 +336,8 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
         if (client->active) endRequest(client, TRUNK_ACTIVITY_CANCELLED);
         return false;
     }
-    if (callMgr_IsActivityMoving()) {
-        callMgr_EndMovingActivity();
-    } else if (isRunning()) {
+    if (callMgr_EndMovingActivity()) return true;
+    if (isRunning()) {
         finish(ON_RELEASE, TRUNK_ACTIVITY_CANCELLED);
     } else {
         sysErr_Record(ERROR_RELEASE_WHILE_IDLE, client->priority);
@@ -415,9 +414,11 @@ void callMgr_ResumeActivity() {
     }
 }
 
-// No signalling is there to say so.
-void callMgr_EndMovingActivity() {
-    if (callMgr_IsActivityMoving()) callMgr_OnEvent(TRUNK_EVENT_CANCELLED);
+// No signalling knows of it, and could say so.
+bool callMgr_EndMovingActivity() {
+    const bool isMoving = callMgr_IsActivityMoving();
+    if (isMoving) callMgr_OnEvent(TRUNK_EVENT_CANCELLED);
+    return isMoving;
 }
 
 void callMgr_OnCallEventForRetry(TrunkEvent event) {

@@ -86,5 +86,5 @@ void callMgr_ReleaseAllActivities();
 void callMgr_MoveActivities();
 void callMgr_ResumeActivity();  // once the next one has started
 bool callMgr_IsActivityMoving();
-void callMgr_EndMovingActivity();  // by its user
+bool callMgr_EndMovingActivity();  // by its user; false: none moves
 void callMgr_OnCallEventForRetry(TrunkEvent event);

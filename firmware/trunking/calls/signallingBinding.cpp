@@ -53,7 +53,7 @@ TrunkDataClass unclassified(Arguments...) {
     return TRUNK_CLASS_OTHER;
 }
 
-constexpr SignallingOps noOps{.clear = callMgr_EndMovingActivity};
+constexpr SignallingOps noOps{};
 constexpr SignallingQueryOps unboundQueryOps = {
     .classifyPayload = unclassified<71>,
     .classifyBlock = unclassified<77>,
@@ -314,7 +314,7 @@ bool callMgr_OpCallWithOption(const CallSetupRequest& request) {
     return forward(&SignallingOps::callWithOption, request);
 }
 bool callMgr_OpIncomingBusy(bool isFree) { return forward(&SignallingOps::incomingBusy, isFree); }
-bool callMgr_OpClear() { return forward(&SignallingOps::clear); }
+bool callMgr_OpClear() { return callMgr_EndMovingActivity() || forward(&SignallingOps::clear); }
 bool callMgr_OpTerminalData(const TerminalDataRequest& request) {
     return forward(&SignallingOps::terminalData, request);
 }

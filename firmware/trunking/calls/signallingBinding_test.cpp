@@ -50,17 +50,26 @@ TEST(SignallingBinding, WhatNobodyHasAnsweredGoesOnInTheOtherSignalling) {
         EXPECT_EQ(simSignalling_Asked(), "call 1/201 stop call 1/201 ");
         EXPECT_EQ(simSignalling_Told(), "started ");
 
+        // Its user may cancel it before the other one has started, or found a site.
         simSignalling().starts = false;
-        callMgr_SwitchSignalling(TRUNK_MODE_MPT);
-        sim_RunFor(100);
-        EXPECT_NE(user_Waits(500).find("Cancel"), std::string::npos);
-        user_Presses("left");  // before the other one has started
-        sim_RunFor(100);
-        EXPECT_EQ(simSignalling_Told(), "cancelled ");
-        callMgr_PostStartRecord(simSignalling().record);
-        sim_RunFor(100);
-        EXPECT_EQ(simSignalling_Asked(), "stop ");
-        EXPECT_FALSE(callMgr_HasCall());
+        for (const bool hasStarted : {false, true}) {
+            callMgr_SwitchSignalling(TRUNK_MODE_MPT);
+            simSignalling_Service(CHANNEL_SERVICE_NONE);
+            if (hasStarted) callMgr_PostStartRecord(simSignalling().record);
+            sim_RunFor(100);
+            EXPECT_NE(user_Waits(500).find("Cancel"), std::string::npos);
+            user_Presses("left");
+            sim_RunFor(100);
+            EXPECT_EQ(simSignalling_Told(), "cancelled ");
+            if (!hasStarted) callMgr_PostStartRecord(simSignalling().record);
+            simSignalling_Service(CHANNEL_SERVICE_FULL);
+            EXPECT_EQ(simSignalling_Asked(), "stop ");
+            EXPECT_FALSE(callMgr_HasCall());
+
+            simSignalling_Dial("41");
+            simSignalling_Asked();
+            simSignalling_Told();
+        }
     });
 }
 
