@@ -398,6 +398,29 @@ TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
     });
 }
 
+TEST(Bearers, ACallThatIsAnsweredAtOnceGoesOnThoughTheBearerIsSlow) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        for (const bool isLost : {false, true}) {
+            bearer.delayMs = 1000;
+            bearer.print = [&](const std::string& line) {
+                bearer.lines.push_back(line);
+                bearer.isSilent = isLost && line == "ringing";
+            };
+            bearer.type("call");
+            EXPECT_TRUE(bearer.await("ringing"));
+            sim_RunFor(300);
+            bearer.isSilent = false;
+            bearer.delayMs = 0;
+            app.answer();
+            EXPECT_EQ(bearer.printed(12'000), "answered") << isLost;
+            app.hangUp();
+            EXPECT_EQ(bearer.printed(3000), "call over") << isLost;
+        }
+    });
+}
+
 TEST(Bearers, AnEmergencySpeaksThoughItsUserLetsGoOfPttMeanwhile) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -16,6 +16,7 @@ struct VoiceBearerSession {  // one that the radio takes part in
     CallControlRecord record;  // without a session id the place is free
     BearerObservation info;
     BearerObservation talker;
+    uintptr_t laterAnswer;  // the SessionRequest that has replaced the first one
 };
 
 struct ListWalk {  // makes a record of each entry in a bearer's list of sessions
@@ -260,6 +261,9 @@ void reportMembership(const SessionRequest& request, ExtCallEvent event) {
 
 void api_VoiceBearerOnMembershipResponse(const ClientResponse& response, uintptr_t argument) {
     const SessionRequest request = takeBack(argument);
+    const VoiceBearerSession* session = findSession(request.bearer, request.sessionId);
+    const bool isReplaced = session && session->laterAnswer && session->laterAnswer != argument;
+    if (isReplaced && response.code == COAP_NO_RESPONSE) return;  // it wasn't repeated either
     reportMembership(request, eventOfMembership(request.membership, response.code));
 }
 
@@ -271,6 +275,8 @@ void api_VoiceBearerSetMembership(const SessionRequest& wanted) {
     }
     const BearerRequest request = {COAP_PUT, pathOf(wanted.bearer, MEMBERSHIP, wanted.sessionId),
                                    api_VoiceBearerOnMembershipResponse, keep(wanted)};
+    if (VoiceBearerSession* session = findSession(wanted.bearer, wanted.sessionId))
+        session->laterAnswer = request.argument;
     if (!apiClient_SendPayload(request, api_MembershipAnswer{true, codes[wanted.membership]})) {
         return api_VoiceBearerOnMembershipResponse({.code = COAP_NO_RESPONSE}, request.argument);
     }

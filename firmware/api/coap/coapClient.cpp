@@ -134,13 +134,6 @@ void onResponse(ClientRequest** place, const CoapMessage& response) {
 
 // --- Requests
 
-// Its request isn't sent again.
-void awaitResponse(ClientRequest* request) {
-    coap_EndDelivery(&request->request);
-    request->endMs = osClock_Milliseconds() + request->timeoutMs;
-    coap_Due(request->endMs);
-}
-
 // A resource keeps the last word: what was asked of it before mustn't arrive behind that.
 void replaceEarlier(const CoapPeer& peer, CoapBytes datagram) {
     CoapMessage latest, earlier;
@@ -149,7 +142,7 @@ void replaceEarlier(const CoapPeer& peer, CoapBytes datagram) {
         if (request->peer == peer &&
             coap_ParseMessage(request->request.datagram, &earlier) == COAP_PARSE_SUCCESS &&
             earlier.code > COAP_GET && coap_MatchUriPath(earlier, latest)) {
-            awaitResponse(request);
+            coap_SendNoMore(&request->request, request->timeoutMs);
         }
     }
 }
@@ -322,7 +315,9 @@ void coap_ClientReplied(const CoapPeer& peer, const CoapMessage& message) {
         } else if (message.code != COAP_EMPTY && message.token == request->token) {
             onResponse(place, message);
         } else {
-            awaitResponse(request);
+            coap_EndDelivery(&request->request);
+            request->endMs = osClock_Milliseconds() + request->timeoutMs;
+            coap_Due(request->endMs);
         }
         return;
     }

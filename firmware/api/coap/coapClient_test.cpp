@@ -155,7 +155,7 @@ TEST_F(CoapClient, NothingIsRepeatedBehindTheLastWordOnItsResource) {
     sim_RunFor(4600);
     EXPECT_EQ(heard(), "CON 0.04, CON 0.04");
     asked = put;
-    answer(COAP_NON, 7, COAP_CHANGED);
+    answer(COAP_ACK, 7, COAP_CHANGED);
     EXPECT_EQ(told, "5: 2.04 7") << "its answer may be late";
 }
 

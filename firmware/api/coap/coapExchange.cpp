@@ -377,6 +377,13 @@ bool coap_ContinueDelivery(CoapDelivery* delivery, const CoapPeer& peer, uint64_
 
 bool coap_IsInVain(const CoapDelivery& delivery) { return delivery.sends >= MOST_SENDS; }
 
+void coap_SendNoMore(CoapDelivery* delivery, uint32_t patienceMs) {
+    if (coap_IsInVain(*delivery)) return;
+    delivery->sends = MOST_SENDS;
+    delivery->againMs = osClock_Milliseconds() + patienceMs;
+    coap_Due(delivery->againMs);
+}
+
 void coap_EndDelivery(CoapDelivery* delivery) {
     coap_FreeDatagram(&delivery->datagram);
     *delivery = {};

@@ -41,5 +41,7 @@ void coap_Deliver(CoapDelivery* delivery, const CoapPeer& peer, CoapBytes datagr
 // Sends again what is due; false: it was in vain.
 bool coap_ContinueDelivery(CoapDelivery* delivery, const CoapPeer& peer, uint64_t nowMs);
 bool coap_IsInVain(const CoapDelivery& delivery);  // once it is due again
+// From now on it is only waited for, as it may still be acknowledged.
+void coap_SendNoMore(CoapDelivery* delivery, uint32_t patienceMs);
 void coap_EndDelivery(CoapDelivery* delivery);
 constexpr bool coap_IsUnderWay(const CoapDelivery& delivery) { return !delivery.datagram.empty(); }
