@@ -370,23 +370,35 @@ TEST(DmrCalls, TwoWhoWriteToEachOtherAtTheSameMomentReadBoth) {
     }
 }
 
-TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerTakesIt) {
+TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerGetsIt) {
     constexpr uint32_t ROOM = 8;
-    for (const bool hasController : {false, true}) {
-        const auto send = [hasController] {
+    struct Row {
+        uint32_t textKind;
+        bool hasController, isTaken;
+    };
+    for (const auto& [textKind, hasController, isTaken] :
+         {Row{PROFILE_TEXT_KIND_IP, false, false}, Row{PROFILE_TEXT_KIND_IP, true, false},
+          Row{PROFILE_TEXT_KIND_OWN_FRAMES, false, false},
+          Row{PROFILE_TEXT_KIND_OWN_FRAMES, true, true}}) {
+        const auto settings = [textKind](Personality& pages) {
+            pages.set(profile_textKind, SIM_DMR_PROFILE, 0, textKind);
+            pages.set(ports_asksAnswerDmr, 0, 0, 1);
+        };
+        const auto send = [isTaken] {
             Shown shown;
             for (uint32_t i = 0; i <= ROOM; i++) {
                 simDmr_SendText(SIM_DMR_DIRECT, 2002, "Text " + std::to_string(i));
-                const bool isKept = i < ROOM || hasController;
-                EXPECT_EQ(shown.until(4000 + 2000 * i),
-                          isKept ? "outcome 1; outcome 4; " : "outcome 1; outcome 5; ");
+                EXPECT_EQ(shown.until(4000 + 2000 * i), i < ROOM || isTaken
+                                                            ? "outcome 1; outcome 4; "
+                                                            : "outcome 1; outcome 5; ");
             }
         };
         const auto receive = [hasController] {
             if (hasController) SimController().ask("q");
             sim_RunUntil(22'000);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send, settings),
+                   simDmr_Radio(SIM_DMR_DIRECT, receive, settings)});
     }
 }
 

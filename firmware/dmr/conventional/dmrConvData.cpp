@@ -296,8 +296,8 @@ void dmrConv_SetRawDataReceiver(void (*receive)(const DmrRawData& data)) {
     osMsg_Call<setRawReceiver>(TASK_ID_CP, receive);
 }
 
-void dmrConv_SetRoomQueries(bool (*forText)(size_t octets), bool (*forStatus)(size_t status)) {
-    dmrMacRx_SetServiceValue(DMR_PDU_RAW_NO_PORT, forText);
-    dmrMacRx_SetServiceValue(DMR_PDU_STATUS, forStatus);
-    dmrMacRx_SetServiceValue(DMR_PDU_IP, forText);
+void dmrConv_SetRoomQueries(const DmrRoomQueries& queries) {
+    dmrMacRx_SetServiceValue(DMR_PDU_RAW_NO_PORT, queries.forFramedText);
+    dmrMacRx_SetServiceValue(DMR_PDU_STATUS, queries.forStatus);
+    dmrMacRx_SetServiceValue(DMR_PDU_IP, queries.forDatagramText);
 }

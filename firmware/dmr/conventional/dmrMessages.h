@@ -131,9 +131,14 @@ struct DmrRawData {
 };
 void dmrConv_SetRawDataReceiver(void (*receive)(const DmrRawData& data));
 
-// While the call log is full, these say whether a text of so many octets, or this status, is taken
-// all the same. Null: it isn't full.
-void dmrConv_SetRoomQueries(bool (*forText)(size_t octets), bool (*forStatus)(size_t status));
+// While the call log is full, these say whether a text of so many octets, in the radio's own frames
+// or as a datagram, or this status is taken all the same. Null: it isn't full.
+struct DmrRoomQueries {
+    bool (*forFramedText)(size_t octets);
+    bool (*forDatagramText)(size_t octets);
+    bool (*forStatus)(size_t status);
+};
+void dmrConv_SetRoomQueries(const DmrRoomQueries& queries);
 
 // --- Privacy
 

@@ -53,7 +53,8 @@ void dmrRx_PostReceivedRecord(const DmrIpDatagram& datagram) {
 
 // --- A full call log. What it wouldn't keep anyway is still taken.
 
-bool isTextTaken(size_t) { return self.controllerTakesTexts; }
+bool isFramedTextTaken(size_t) { return self.controllerTakesTexts; }
+bool isDatagramTextTaken(size_t) { return false; }  // a controller hears of it, but never gets it
 bool sysman_IsChannelListed(size_t status) {
     return status < STATUSES && self.obeyedStatuses[status];
 }
@@ -88,6 +89,7 @@ bool dmrRx_ControllerTakesTexts() { return self.controllerTakesTexts; }
 
 void dmrRx_OnInboxState(const InboxState& state) {
     if (state.callsFull) self.obeyedStatuses = findObeyedStatuses();
-    dmrConv_SetRoomQueries(state.textsFull ? isTextTaken : nullptr,
-                           state.callsFull ? sysman_IsChannelListed : nullptr);
+    dmrConv_SetRoomQueries({.forFramedText = state.textsFull ? isFramedTextTaken : nullptr,
+                            .forDatagramText = state.textsFull ? isDatagramTextTaken : nullptr,
+                            .forStatus = state.callsFull ? sysman_IsChannelListed : nullptr});
 }
