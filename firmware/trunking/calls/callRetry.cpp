@@ -13,6 +13,7 @@
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/hunting/huntController.h"
 #include "trunking/reports/bearerSignal.h"
+#include "trunking/system/terminalEvents.h"
 
 struct ActivityClient {
     SlotClient slot;
@@ -139,9 +140,16 @@ void stopTimer() {
     osTimer_Stop(self.timer);
 }
 
+// No signalling knows of the request that moves, and could say so.
+bool endMoving(TrunkEvent event, TermClearReason reason) {
+    if (!callMgr_IsActivityMoving()) return false;
+    callMgr_TermPostProgressA({trunkAddr_Join(tcfg_GetOwnAddressParts()), reason});
+    callMgr_OnEvent(event);
+    return true;
+}
+
 void onTimer(uint32_t run) {
-    if (run != self.timerRun) return;
-    if (callMgr_IsActivityMoving()) return callMgr_OnEvent(TRUNK_EVENT_NO_SERVICE);
+    if (run != self.timerRun || endMoving(TRUNK_EVENT_NO_SERVICE, TERM_CLEAR_NO_SERVICE)) return;
     step(ON_TIMER);
 }
 
@@ -414,12 +422,7 @@ void callMgr_ResumeActivity() {
     }
 }
 
-// No signalling knows of it, and could say so.
-bool callMgr_EndMovingActivity() {
-    const bool isMoving = callMgr_IsActivityMoving();
-    if (isMoving) callMgr_OnEvent(TRUNK_EVENT_CANCELLED);
-    return isMoving;
-}
+bool callMgr_EndMovingActivity() { return endMoving(TRUNK_EVENT_CANCELLED, TERM_CLEAR_BY_RADIO); }
 
 void callMgr_OnCallEventForRetry(TrunkEvent event) {
     if (!isRunning()) return;

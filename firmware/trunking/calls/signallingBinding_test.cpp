@@ -51,6 +51,7 @@ TEST(SignallingBinding, WhatNobodyHasAnsweredGoesOnInTheOtherSignalling) {
         EXPECT_EQ(simSignalling_Told(), "started ");
 
         // Its user may cancel it before the other one has started, or found a site.
+        SimDataTerminal terminal;
         simSignalling().starts = false;
         for (const bool hasStarted : {false, true}) {
             callMgr_SwitchSignalling(TRUNK_MODE_MPT);
@@ -59,8 +60,9 @@ TEST(SignallingBinding, WhatNobodyHasAnsweredGoesOnInTheOtherSignalling) {
             sim_RunFor(100);
             EXPECT_NE(user_Waits(500).find("Cancel"), std::string::npos);
             user_Presses("left");
-            sim_RunFor(100);
+            terminal.listen(100);
             EXPECT_EQ(simSignalling_Told(), "cancelled ");
+            EXPECT_NE(terminal.heard().find("a60100c801"), std::string::npos);
             if (!hasStarted) callMgr_PostStartRecord(simSignalling().record);
             simSignalling_Service(CHANNEL_SERVICE_FULL);
             EXPECT_EQ(simSignalling_Asked(), "stop ");
