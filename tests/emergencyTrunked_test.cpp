@@ -860,6 +860,26 @@ TEST(TrunkedEmergencies, OutlastThoseOfOthers) {
     }
 }
 
+// He may have called for help in a call that a colleague had begun.
+TEST(TrunkedEmergencies, AreFollowedByTalkThatTheirCallerHears) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto colleague = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            for (const uint32_t ms : {10'000, 22'000}) {
+                sim_RunUntil(ms);
+                simPanel_Hold("talk", 3000);
+            }
+        };
+        const auto inNeed = [&](TrunkedRadio& radio) {
+            needsHelp(15'000, 19'000)(radio);
+            sim_RunUntil(24'000);
+            EXPECT_NE(audioPage_Text().find("MHz"), std::string::npos) << simPanel_Text();
+        };
+        sim_TrunkedFleet(system, {inNeed, colleague});
+    }
+}
+
 // A change of mode or system restarts the radio.
 TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
     const struct {

@@ -545,6 +545,7 @@ void siteExchange_Disconnect(unsigned channel, uint32_t unit) {
     if (!call) return;
     if (std::erase(call->helped, unit) != 0) {
         noteWhoIsHelped(*call);
+        if (!call->isEmergency) clear(call);  // else its group would talk on without him
     } else if (call->caller == unit && !call->helped.empty()) {
         call->caller = site_TakeFirst(call->helped);
         call->helpsCaller = true;
