@@ -438,6 +438,24 @@ TEST(Bearers, AnEmergencySpeaksThoughItsUserLetsGoOfPttMeanwhile) {
     });
 }
 
+TEST(Bearers, WhoeverCallsForHelpInSomebodyElsesEmergencyIsHeardWhileNobodyTalks) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.print = [&](const std::string& line) {
+            bearer.lines.push_back(line);
+            if (!line.starts_with("emergency call")) return;
+            bearer.session.incoming = false;  // the dial has led into a call of others
+            bearer.resources["voice/sessions/" + std::to_string(bearer.sessionId)].payload =
+                example_Encode(bearer.session);
+        };
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk", 3000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
 TEST(Bearers, WhoeverCallsForHelpWithPttDownIsHeardAgainAfterOthers) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -618,7 +618,8 @@ void emerg_OnCallSetUp() {
 void emerg_OnOthersCall(bool isEmergency) {
     if (!hasBegun()) return;
     self.turns.isShared = true;
-    self.turns.first = isEmergency ? FIRST_LISTENS : FIRST_GIVES_WAY;
+    // A bearer lets no two talk at once anyway.
+    self.turns.first = isEmergency && !self.overBearer ? FIRST_LISTENS : FIRST_GIVES_WAY;
 }
 
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
