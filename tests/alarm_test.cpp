@@ -286,24 +286,30 @@ TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
         int days;  // by which somebody has put the clock forward, a moment before
         uint32_t seconds;
         bool staysOn;
-    } losses[] = {{0, 90, true}, {0, 3600, false}, {1, 90, true}, {-1, 90, true}};
+        bool isUnset = false;  // nobody has ever set it
+    } losses[] = {{0, 90, true},  {0, 3600, false},    {1, 90, true},
+                  {-1, 90, true}, {0, 90, true, true}, {0, 3600, false, true}};
     for (const auto& loss : losses) {
         const int64_t moved = loss.days * 86'400;
         const auto loseSupply = [=] {
+            if (loss.isUnset) rtcChip_LosePower();
             sim_StartRadio();
             sim_RunFor(3000);
             pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
             sim_RunFor(65'000);
-            EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(rtc_Now() + moved)));
+            if (!loss.isUnset) {
+                EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(rtc_Now() + moved)));
+            }
             sim_RunFor(1500);
             runEnd_Leave(RUN_END_POWER_CUT);
         };
         EXPECT_EQ(sim_Boot(~0u, loseSupply), SIM_POWER_CUT);
         const SimEnd end = sim_Boot(~0u, [=] {
             rtcChip_Set(TEST_DATE + moved + loss.seconds);
+            if (loss.isUnset) rtcChip_LosePower();
             sim_StartRadio();
             EXPECT_EQ(lies().starts_with("watching warning alarm EMERGENCY "), loss.staysOn)
-                << loss.seconds << " s, moved by " << loss.days;
+                << loss.seconds << " s, moved by " << loss.days << (loss.isUnset ? ", unset" : "");
         });
         EXPECT_EQ(end, SIM_FINISHED);
         rtcChip_Set(TEST_DATE);

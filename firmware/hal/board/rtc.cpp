@@ -74,6 +74,17 @@ void setBcd(Register place, uint8_t mask, int value) {
     byte = static_cast<uint8_t>((byte & ~mask) | (coded & mask));
 }
 
+tm registersTime() {
+    tm calendar{};
+    calendar.tm_sec = fromBcd(RTC_SECONDS, 0x7F);
+    calendar.tm_min = fromBcd(RTC_MINUTES, 0x7F);
+    calendar.tm_hour = fromBcd(RTC_HOURS, 0x3F);
+    calendar.tm_mday = fromBcd(RTC_DAY, 0x3F);
+    calendar.tm_mon = fromBcd(RTC_MONTH, 0x1F) - 1;
+    calendar.tm_year = fromBcd(RTC_YEAR, 0xFF) + FIRST_YEAR;
+    return calendar;
+}
+
 // Years begin in March here, so that the leap day is the last one: days before the given year and
 // month (0: March).
 int64_t daysBefore(int64_t year, int64_t month) {
@@ -93,7 +104,7 @@ void setBase(int64_t seconds) {
 }
 
 void load() {
-    tm calendar{};
+    tm calendar;
     {
         const MutexLock lock(self.mutex);
         readRegisters(RTC_CONTROL, 1);
@@ -103,12 +114,7 @@ void load() {
             resetChip();  // its hours mean something else: no time is better than a wrong one
             return;
         }
-        calendar.tm_sec = fromBcd(RTC_SECONDS, 0x7F);
-        calendar.tm_min = fromBcd(RTC_MINUTES, 0x7F);
-        calendar.tm_hour = fromBcd(RTC_HOURS, 0x3F);
-        calendar.tm_mday = fromBcd(RTC_DAY, 0x3F);
-        calendar.tm_mon = fromBcd(RTC_MONTH, 0x1F) - 1;
-        calendar.tm_year = fromBcd(RTC_YEAR, 0xFF) + FIRST_YEAR;
+        calendar = registersTime();
     }
     const SchedulerLock lock;
     // A time that was set meanwhile is newer than the chip's.
@@ -174,6 +180,12 @@ int64_t rtc_Now(tm* calendar) {
     }
     if (calendar != nullptr) *calendar = rtc_CalendarOf(now);
     return now;
+}
+
+int64_t rtc_ChipSeconds() {
+    const MutexLock lock(self.mutex);
+    readRegisters(RTC_SECONDS, TIME_REGISTERS);
+    return rtc_SecondsOf(registersTime());
 }
 
 bool rtc_SetTime(const tm& calendar) {

@@ -10,6 +10,7 @@ void rtc_Keeper();  // every 50 ms
 int64_t rtc_Now(tm* calendar = nullptr);             // seconds since 1970; -1: no valid time
 [[nodiscard]] bool rtc_SetTime(const tm& calendar);  // 2000 to 2099
 uint32_t rtc_SecondsSinceBase();
+int64_t rtc_ChipSeconds();  // to tell how long the radio was off: it counts before its time is set
 
 // Between seconds since 1970 and a calendar, also where the library's time ends in 2038. Fields out
 // of their range count on: the 31st of June is the 1st of July.

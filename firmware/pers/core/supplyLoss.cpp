@@ -27,10 +27,11 @@ void save(int64_t lastOn) {
     persStore_SaveItem(PERS_ITEM_LAST_MINUTE_ON, &seconds, sizeof seconds);
 }
 
-// Somebody may have set the clock, or the radio has got its first time.
+// Somebody may have set the clock.
 void look() {
-    const int64_t age = rtc_Now() - self.noted;
-    if (self.users != 0 && (age < 0 || age >= NOTED_EVERY_SECONDS)) save(rtc_Now());
+    if (self.users == 0) return;
+    const int64_t now = rtc_ChipSeconds();
+    if (now < self.noted || now >= self.noted + NOTED_EVERY_SECONDS) save(now);
 }
 
 }  // namespace
@@ -39,9 +40,9 @@ void supplyLoss_Init() {
     self.timer = osTimer_CreateFunction([] { osMsg_Call<look>(TASK_ID_PERS); });
     Be32 last;
     persStore_ReadItem(PERS_ITEM_LAST_MINUTE_ON, &last, sizeof last);
-    const int64_t lostFor = rtc_Now() - last;
-    const bool wasShort = last != 0 && lostFor >= 0 && lostFor < LONGEST_SECONDS;
-    if (osTask_PersistentAreaKept() || !wasShort) return;
+    if (last == 0 || osTask_PersistentAreaKept()) return;
+    const int64_t lostFor = rtc_ChipSeconds() - last;
+    if (lostFor < 0 || lostFor >= LONGEST_SECONDS) return;
     osTask_NoteRestart();
     self.hasFailed = lostFor < LONGEST_SECONDS - LONGEST_DIP_SECONDS;
 }
@@ -52,7 +53,7 @@ void supplyLoss_Outlast(SupplyLossUser user, bool isWanted) {
     const uint8_t before = self.users;
     self.users = isWanted ? before | user : before & ~user;
     if ((self.users != 0) == (before != 0)) return;
-    save(self.users != 0 ? rtc_Now() : 0);
+    save(self.users != 0 ? rtc_ChipSeconds() : 0);
     if (self.users == 0) {
         osTimer_Stop(self.timer);
     } else {
@@ -65,5 +66,5 @@ void supplyLoss_OnSwitchOff() {
     if (self.users == 0) return;
     self.users = 0;
     osTimer_Stop(self.timer);
-    save(rtc_Now() + LONGEST_DIP_SECONDS - LONGEST_SECONDS);
+    save(rtc_ChipSeconds() + LONGEST_DIP_SECONDS - LONGEST_SECONDS);
 }
