@@ -9,6 +9,7 @@
 #include "pers/interface/textMessages.h"
 #include "pers/messages/dmrLinks.h"
 #include "platform/osClock.h"
+#include "rf/transmitter/txKeying.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
@@ -192,6 +193,29 @@ TEST(DmrCalls, WhoeverHangsUpAndTalksOnWithAnotherKeyIsHeardAndHearsOfCalls) {
         simDmr_Talk(12'000, 13'000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, changesKeys), simDmr_Radio(SIM_DMR_DIRECT, member)});
+}
+
+TEST(DmrCalls, AChannelThatIsChosenWhileTheTransmitterIsBlockedIsHeardSoonAfterwards) {
+    constexpr uint16_t SIMPLEX = 1;
+    for (const uint16_t former : {SIMPLEX, uint16_t{SIM_DMR_REPEATER}}) {
+        const auto comes = [&] {
+            uint8_t blocks[40];
+            for (uint8_t& block : blocks) rf_ClaimTxInhibit(&(block = TX_INHIBIT_NONE));
+            SimController().ask("g020001");
+            sim_RunUntil(2500);
+            for (uint8_t& block : blocks) rf_ReleaseTxInhibit(&block, false);
+            EXPECT_TRUE(simDmr_HearsAt(4500)) << "from channel " << former;
+            simDmr_Talk(6000, 8000);
+            sim_NewErrors();
+        };
+        const auto member = [] {
+            simDmr_Talk(4000, 5000);
+            EXPECT_TRUE(simDmr_HearsAt(7000));
+        };
+        const auto begins = [&](Personality& pages) { pages.set(powerUp_channel, 0, 0, former); };
+        sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, comes, begins), simDmr_Radio(SIM_DMR_DIRECT, member)});
+    }
 }
 
 TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {

@@ -24,20 +24,29 @@
 #include "dmr/conventional/dmrPrivacy.h"
 #include "dmr/data/dmrPktRx.h"
 #include "dmr/data/dmrPos.h"
+#include "dmr/mac/dmrMacCh.h"
 #include "dmr/mac/dmrMacDsp.h"
 #include "dmr/mac/dmrMacRx.h"
 #include "gps/receiver/gpsFix.h"
 #include "pers/core/persEvents.h"
 #include "pers/records/radioStatus.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "rf/receiver/rxLevel.h"
 #include "storage/config/persStore.h"
 
 namespace {
 
+constexpr uint32_t FIRST_REOPEN_MS = 500;  // each time twice as long
+
 enum State : uint8_t { STOPPED, STARTS, RUNS, STOPS, CLOSES };
+
+void reopen(TimeoutHolder*);
 
 constinit struct {
     State state;
+    DmrChannelParams channel;
+    uint32_t reopenMs;
+    TimeoutHolder reopening{.callback = reopen};
     DmrClientOps client;
     bool emergency;
 } self{};
@@ -209,6 +218,15 @@ void onSent() {
     dmrPos_StartVoicePosition(1, self.emergency, config().locationParam, fix, false);
 }
 
+// The DSP didn't get the receiver, such as while the transmitter was blocked.
+void onNotOpened() {
+    baseLib_TimeoutArm(&self.reopening, self.reopenMs);
+    self.reopenMs *= 2;
+}
+void reopen(TimeoutHolder*) {
+    if (self.state == RUNS && dmrMacCh_IsIdle()) dmrMac_StartChannel(self.channel);
+}
+
 void onEventWhileRunning(const DmrChannelReport& report) {
     switch (report.event) {
         case DMR_CH_DATA_SYNC:
@@ -230,12 +248,13 @@ void onEventWhileRunning(const DmrChannelReport& report) {
         case DMR_CH_NOT_SENT:
             if (config().locationEnabled) dmrPos_StopAndClear();
             return;
+        case DMR_CH_FAILED:
+            return onNotOpened();
         case DMR_CH_STOPPED:
         case DMR_CH_BUSY:
         case DMR_CH_FREE:
         case DMR_CH_UNUSABLE:
         case DMR_CH_BAD_BURST:
-        case DMR_CH_FAILED:
         case DMR_CH_VOICE_ENDS:
         case DMR_CH_NO_TIMESLOT:
             return;
@@ -247,6 +266,7 @@ void dmrConv_OnMacEvent(const DmrChannelReport& report) {
     const bool hasStarted = event == DMR_CH_BUSY || event == DMR_CH_FREE || event == DMR_CH_FAILED;
     if (self.state == STARTS && hasStarted) {
         onStarted();
+        if (event == DMR_CH_FAILED) onNotOpened();
     } else if (self.state == STARTS || self.state == RUNS) {
         onEventWhileRunning(report);
     } else if (self.state == STOPS && (event == DMR_CH_STOPPED || event == DMR_CH_FAILED)) {
@@ -296,6 +316,7 @@ void startModules() {
 
 void dmrConv_Start(const ContextRecord* record) {
     self.state = STARTS;
+    self.reopenMs = FIRST_REOPEN_MS;
     cp_SetPendingDriverOpsGetter([] { return &cp_ConvDriverOps; });
     dmrConv_ReportSignal(RX_NO_LEVEL, true);
     dmrConv_BeginConfig(record->rxFrequency == record->tx.frequency);
@@ -304,17 +325,18 @@ void dmrConv_Start(const ContextRecord* record) {
     dmrMac_Install(config().ownAddress, DMR_MAC_CONVENTIONAL,
                    {.busyLevel = rx_GetChannelOpenLevel(record->rxFrequency)});
     startModules();
-    dmrMac_StartChannel({.rxFrequency = record->rxFrequency,
-                         .txFrequency = record->tx.frequency,
-                         .powerRow = txProfile_GetKeyPowerRow(ctxParam_TxObject()),
-                         .bandwidth = record->channelType,
-                         .onRaster = record->onRaster,
-                         .rasterOverride = record->switchOne,
-                         .channelWord = config().channelWord,
-                         .mode = config().mode,
-                         .colourCode = config().colourCode,
-                         .acquisition = DMR_ACQUIRE_COLOUR,
-                         .report = dmrConv_OnMacEvent});
+    self.channel = {.rxFrequency = record->rxFrequency,
+                    .txFrequency = record->tx.frequency,
+                    .powerRow = txProfile_GetKeyPowerRow(ctxParam_TxObject()),
+                    .bandwidth = record->channelType,
+                    .onRaster = record->onRaster,
+                    .rasterOverride = record->switchOne,
+                    .channelWord = config().channelWord,
+                    .mode = config().mode,
+                    .colourCode = config().colourCode,
+                    .acquisition = DMR_ACQUIRE_COLOUR,
+                    .report = dmrConv_OnMacEvent};
+    dmrMac_StartChannel(self.channel);
 }
 
 void dmrConv_Stop() {
