@@ -227,6 +227,25 @@ TEST(MptMessages, AStatusMayAskForThePosition) {
     });
 }
 
+// Each time the sender misses group calls for two seconds.
+TEST(MptMessages, WhatIsRepeatedForSomebodyAwayIsSoonRepeatedMoreRarely) {
+    const struct {
+        const char *dialled, *startStatus;
+    } cases[] = {{"*24*1*49", ""}, {"", "*05*49"}};
+    for (const auto& row : cases) {
+        const SimSite site("mpt");
+        const auto part = [&](TrunkedRadio& radio) {
+            if (*row.dialled) radio.dial(row.dialled);
+            radio.listen(90'000);
+        };
+        sim_MptFleet(site, {part}, [&](Personality& pages) {
+            pages.set(numbering_startStatus, SIM_MPT, row.startStatus);
+        });
+        EXPECT_GE(site.timesPrinted("not in contact"), 5u) << row.dialled;
+        EXPECT_LE(site.timesPrinted("not in contact"), 10u) << row.dialled;
+    }
+}
+
 TEST(MptMessages, ASiteNamesAGroupToFollow) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {

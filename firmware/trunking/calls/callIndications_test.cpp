@@ -127,7 +127,7 @@ TEST(TrunkedIndications, TheStatusOfTheStartIsSentUnseenUntilItArrives) {
             EXPECT_EQ(asked(), "clear call 1/202 ");
             sim_RunFor(5000);
             say({TRUNK_EVENT_BUSY});
-            sim_RunFor(2100);
+            sim_RunFor(6100);
             EXPECT_EQ(asked(), "status 2 to 1/201 ");
             say({TRUNK_EVENT_STATUS_SENT});
             sim_RunFor(20'000);

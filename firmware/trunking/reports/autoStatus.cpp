@@ -13,7 +13,7 @@
 namespace {
 
 constexpr uint32_t RETRY_MS = 2000, RETRY_AFTER_REFUSAL_MS = 10'000;
-constexpr uint8_t MOST_RETRIES = 150;
+constexpr uint8_t MOST_RETRIES = 24;  // in ten minutes or more
 constexpr int ERROR_SECOND_CALL = 65;
 
 enum PresenceState : uint32_t {
@@ -53,8 +53,10 @@ void onTakenAway(const uintptr_t*) {
 
 // --- The status
 
+// Ever more rarely: while the site looks for the receiver, this radio misses group calls.
 void autoStatus_StartRetry(uint32_t ms) {
-    if (self.retry && !osTimer_IsRunning(self.retry)) osTimer_Start(self.retry, ms);
+    if (!self.retry || osTimer_IsRunning(self.retry)) return;
+    osTimer_Start(self.retry, ms + self.retries * RETRY_MS);
 }
 
 void autoStatus_Request() {

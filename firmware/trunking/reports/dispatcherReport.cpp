@@ -28,7 +28,7 @@
 namespace {
 
 constexpr size_t MOST_WAITING = 10;
-constexpr uint8_t MOST_ATTEMPTS = 150;
+constexpr uint8_t MOST_ATTEMPTS = 24;  // in ten minutes or more
 constexpr uint32_t RETRY_MS = 2000;
 constexpr uint32_t RETRY_REFUSED_MS = 10'000;
 
@@ -114,11 +114,16 @@ bool posRpt_SendHead() {
     return posRpt_SendAsReport(report.block, report.reportKind, to, flags, 0);
 }
 
+// Ever more rarely: while the site looks for the receiver, this radio misses group calls.
+void waitToRetry(uint32_t ms) {
+    baseLib_TimeoutArm(&self.retryTimer, ms + self.attempts * RETRY_MS);
+}
+
 void requestTurn() {
     if (self.queue.empty()) return;
     if (!callMgr_RequestActivity(TRUNK_PRIORITY_POSITION, self.client, posRpt_SendHead, 0, 0,
                                  true)) {
-        baseLib_TimeoutArm(&self.retryTimer, RETRY_MS);
+        waitToRetry(RETRY_MS);
     }
 }
 
@@ -144,8 +149,7 @@ void posRpt_OnSlotResult(TrunkActivityResult result) {
         baseLib_TimeoutCancel(&self.retryTimer);
         return removeHead(TRUNK_REPORT_SENT);
     }
-    baseLib_TimeoutArm(&self.retryTimer,
-                       result == TRUNK_ACTIVITY_REFUSED ? RETRY_REFUSED_MS : RETRY_MS);
+    waitToRetry(result == TRUNK_ACTIVITY_REFUSED ? RETRY_REFUSED_MS : RETRY_MS);
 }
 
 void posRpt_SetAddress(const TrunkTarget& target) {
