@@ -134,6 +134,24 @@ TEST(DmrSiteCalls, AGroupTalks) {
                "00 00 00 00 00 65 00 07 D1 9A 82 40", "2001 disconnects", "P_CLEAR"}));
 }
 
+TEST(DmrSiteCalls, WhoBeginsToTalkAsHisCallIsClearedIsStopped) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        hangUp(radio, 4);
+        simDmr_At(8);
+    };
+    const auto late = [](TrunkedRadio&) {
+        simDmr_At(4);
+        buttons_Talk(true);
+        EXPECT_EQ(simDmr_WhereAt(4.5), "5/2 in a call, talks");
+        EXPECT_EQ(simDmr_WhereAt(6), ON_CONTROL) << "nobody hears him";
+        buttons_Talk(false);
+        simDmr_At(8);
+    };
+    simDmr_Calls(site, {caller, late});
+}
+
 TEST(DmrSiteCalls, AUnitRingsAndIsAnswered) {
     SimSite site("dmr");
     playIndividualCall(site);

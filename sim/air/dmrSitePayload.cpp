@@ -13,7 +13,7 @@ using Dmr = SiteDmr;
 constexpr unsigned CARRIER = SITE_DMR_CONTROL_CARRIERS;
 constexpr uint64_t TALKER_LOST_MS = 360 + 150;  // his next superframe is overdue
 constexpr uint64_t BLOCK_LATE_MS = 90;
-constexpr uint64_t LATE_ENTRY_MS = 1000, INTERRUPT_MS = 1500, TAIL_MS = 500;
+constexpr uint64_t LATE_ENTRY_MS = 1000, INTERRUPT_MS = 1500, ENDING_MS = 400, TAIL_MS = 500;
 constexpr size_t MOST_REPEATED = 4;  // a radio's frames aren't in step with ours
 constexpr unsigned CLEARS = 2;       // for each party
 constexpr unsigned MOVING_GRANTS = 8;
@@ -199,7 +199,11 @@ void dmrSitePayload_Hear(unsigned carrier, const SiteBurst& burst, bool isClear)
     const bool isControl = burst.type == SITE_CSBK;
     const uint32_t opcode = siteBurst_Opcode(burst);
     if (!siteExchange_CallOn(index)) {  // he may have sent while his call was cleared
-        if (burst.type == SITE_TERMINATOR && channel.own.empty()) channel.own = channel.clears;
+        if (burst.type == SITE_TERMINATOR) {
+            if (channel.own.empty()) channel.own = channel.clears;
+        } else if (!isControl) {
+            channel.interruptsUntilMs = site_Ms() + ENDING_MS;
+        }
     } else if (isControl && opcode == Dmr::P_MAINT) {
         siteExchange_Disconnect(index, siteBurst_Address(burst, 7));
     } else if (!isControl && dmrSiteGateway_Has(index)) {
