@@ -3,6 +3,7 @@
 
 #include "hal/board/rtc.h"
 #include "pers/core/persEvents.h"
+#include "pers/core/supplyLoss.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/emergencyMessages.h"
@@ -252,17 +253,26 @@ TEST(Alarm, TellsADispatcherWhetherItIsOn) {
     }
 }
 
-// Whoever relies on it doesn't notice that the radio has started anew.
-TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
+namespace {
+
+void makeRadioWithAlarmOff() {
     Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);
     pages.set(manDown_startState, 0, 0, MAN_DOWN_START_STATE_OFF);
-    const auto lies = [] {
-        sim_RunFor(3000);
-        overhear();
-        lie();
-        return after(20'000);
-    };
     sim_MakeRadio(pages);
+}
+
+std::string lies() {
+    sim_RunFor(3000);
+    overhear();
+    lie();
+    return after(20'000);
+}
+
+}  // namespace
+
+// Whoever relies on it doesn't notice that the radio has started anew.
+TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
+    makeRadioWithAlarmOff();
     const auto stop = [] {
         sim_StartRadio();
         sim_RunFor(3000);
@@ -314,6 +324,32 @@ TEST(Alarm, StaysOnWhenTheRadioStopsOrLosesItsSupplyForAMoment) {
         EXPECT_EQ(end, SIM_FINISHED);
         rtcChip_Set(TEST_DATE);
     }
+}
+
+// Without its own battery it begins anew in 2000 whenever the radio gets power.
+TEST(Alarm, IsOverAfterHoursWithoutSupplyThoughTheClockChipHasLostItsTime) {
+    const auto loseTime = [](int64_t secondsAgo) {
+        rtcChip_Set(946'684'800 + secondsAgo);
+        rtcChip_LosePower();
+    };
+    makeRadioWithAlarmOff();
+    const SimEnd end = sim_Boot(~0u, [&] {
+        sim_StartRadio();
+        sim_RunFor(3000);
+        pers_Post(AlarmEnable{.enabled = 1, .code = ALARM_SWITCHED_BY_USER});
+        sim_RunFor(3000);
+        loseTime(20);
+        supplyLoss_OnSwitchOff();
+        sim_RunFor(100);
+        runEnd_Leave(RUN_END_POWER_CUT);
+    });
+    EXPECT_EQ(end, SIM_POWER_CUT);
+    EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [&] {
+                  loseTime(0);
+                  sim_StartRadio();
+                  EXPECT_EQ(lies(), "");
+              }));
+    rtcChip_Set(TEST_DATE);
 }
 
 TEST(Vox, SpeechKeysTheTransmitterWhileItIsSwitchedOn) {

@@ -14,6 +14,8 @@ constexpr int64_t NOTED_EVERY_SECONDS = 59;
 constexpr int64_t LONGEST_SECONDS = 75;  // with the minute before it
 constexpr int64_t LONGEST_DIP_SECONDS = STANDBY_PASS_MS * STANDBY_LONGEST_DIP_PASSES / 1000;
 
+constexpr int64_t CHIP_BEGINS = 946'684'800;  // 2000
+
 constinit struct {
     bool hasFailed;
     uint8_t users;
@@ -61,10 +63,12 @@ void supplyLoss_Outlast(SupplyLossUser user, bool isWanted) {
     }
 }
 
-// An engine that starts may take the ignition first, and then the supply.
+// An engine that starts may take the ignition first, and then the supply. A clock chip that was
+// without power, too, begins anew, and must not seem to be a moment later.
 void supplyLoss_OnSwitchOff() {
     if (self.users == 0) return;
     self.users = 0;
     osTimer_Stop(self.timer);
-    save(rtc_ChipSeconds() + LONGEST_DIP_SECONDS - LONGEST_SECONDS);
+    const int64_t lastOn = rtc_ChipSeconds() + LONGEST_DIP_SECONDS - LONGEST_SECONDS;
+    save(lastOn >= CHIP_BEGINS ? lastOn : 0);
 }
