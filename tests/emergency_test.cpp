@@ -8,6 +8,7 @@
 
 #include "cp/channel/channelParams.h"
 #include "cp/task/stunKill.h"
+#include "dmr/conventional/dmrConvActivity.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/activityList.h"
 #include "pers/channel/channelJobs.h"
@@ -980,6 +981,27 @@ TEST(Emergency, TwoWhoseDmrAlarmsMeetAreBothSeenAtOnce) {
                    {listens},
                    {listens}});
     }
+}
+
+TEST(Emergency, IsHeardSoonThoughOthersKeepTheDmrChannelWithData) {
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6000);
+        port.send("f20");
+        while (osClock_Milliseconds() < 15'000) {
+            osMsg_PostCall(TASK_ID_CP,
+                           [] { dmrConv_SetActivity(DMR_ACTIVITY_OTHERS, DMR_KIND_DATA); });
+            sim_RunFor(100);
+        }
+        EXPECT_TRUE(sim_TransmitsWithin(500));
+    };
+    const auto listens = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(15'000);
+    };
+    sim_Fleet({{victim}, {listens}});
 }
 
 TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {

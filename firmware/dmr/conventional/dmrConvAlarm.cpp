@@ -21,6 +21,7 @@ namespace {
 
 // From the acknowledgement to the open microphone. Whose alarm has met this one calls again then.
 constexpr uint32_t ACK_NOTICE_MS = 400;
+constexpr uint32_t LONGEST_WAIT_MS = 5000;  // for others, who perhaps never end
 constexpr uint32_t NOTICE_MS = 100;  // whom the radio notices then has begun during its alarm
 constexpr uint32_t ANSWER_MS = 250;  // behind the turn of the last one who answers
 constexpr uint32_t SPREAD_MS = 100;  // between two who have waited for the same end
@@ -35,6 +36,7 @@ constinit struct {
     bool isCovered;  // others transmit, too
     bool speechWaits;
     DmrTrackedCall ack;
+    uint64_t ackMs;  // when it came
     TimeoutHolder ackNotice{.callback = tellAck};
 
     BoundedList<uint32_t, 4> inNeed;  // colleagues whose alarms are to be acknowledged
@@ -102,7 +104,9 @@ void onAlarmEnded(DmrOutcome outcome) {
 void tellAck(TimeoutHolder*) {
     const bool isOthersTurn =
         !self.inNeed.empty() || (isTakenByOthers() && !dmrConv_VoiceActivity());
-    if (isOthersTurn) return baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
+    if (isOthersTurn && osClock_Milliseconds() - self.ackMs < LONGEST_WAIT_MS) {
+        return baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
+    }
     if (dmrConv_IsEmergency()) dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
 }
 
@@ -164,6 +168,7 @@ void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
     if (!self.exchange.active) return;
     self.ack = {false, ack.target, ack.source};
+    self.ackMs = osClock_Milliseconds();
     dmrExchange_End(self.exchange, DMR_ANSWERED);
     baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
 }
