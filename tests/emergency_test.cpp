@@ -983,17 +983,24 @@ TEST(Emergency, TwoWhoseDmrAlarmsMeetAreBothSeenAtOnce) {
     }
 }
 
+namespace {
+
+void runAmidOthersData(uint32_t untilMs) {
+    while (osClock_Milliseconds() < untilMs) {
+        osMsg_PostCall(TASK_ID_CP, [] { dmrConv_SetActivity(DMR_ACTIVITY_OTHERS, DMR_KIND_DATA); });
+        sim_RunFor(100);
+    }
+}
+
+}  // namespace
+
 TEST(Emergency, IsHeardSoonThoughOthersKeepTheDmrChannelWithData) {
     const auto victim = [] {
         SimController port;
         startOn(port, "g020001");
         sim_RunUntil(6000);
         port.send("f20");
-        while (osClock_Milliseconds() < 15'000) {
-            osMsg_PostCall(TASK_ID_CP,
-                           [] { dmrConv_SetActivity(DMR_ACTIVITY_OTHERS, DMR_KIND_DATA); });
-            sim_RunFor(100);
-        }
+        runAmidOthersData(15'000);
         EXPECT_TRUE(sim_TransmitsWithin(500));
     };
     const auto listens = [] {
@@ -1002,6 +1009,29 @@ TEST(Emergency, IsHeardSoonThoughOthersKeepTheDmrChannelWithData) {
         sim_RunUntil(15'000);
     };
     sim_Fleet({{victim}, {listens}});
+}
+
+TEST(Emergency, IsntAnsweredByWhatTheOneBeforeItWasAnswered) {
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6000);
+        port.send("f20");
+        runAmidOthersData(8000);
+        port.send("f22");
+        runAmidOthersData(9500);
+        port.send("f20");
+        sim_RunUntil(12'000);
+        EXPECT_EQ(port.heard().find("2002"), std::string::npos);
+    };
+    const auto leaves = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(8000);
+        port.ask("g010001");
+        sim_RunUntil(12'000);
+    };
+    sim_Fleet({{victim}, {leaves}});
 }
 
 TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {

@@ -139,6 +139,7 @@ void acknowledge(TimeoutHolder*) {
 void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 
 bool dmrConv_StartEmergencyAlarm() {
+    baseLib_TimeoutCancel(&self.ackNotice);  // of the one before it
     const bool begins = dmrExchange_Start(self.exchange);
     noteSpeech(self.speechWaits);
     return begins;
