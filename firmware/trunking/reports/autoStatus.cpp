@@ -9,11 +9,10 @@
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/dialPlan.h"
 #include "trunking/dialling/trunkSettings.h"
+#include "trunking/reports/reportRetry.h"
 
 namespace {
 
-constexpr uint32_t RETRY_MS = 2000, RETRY_AFTER_REFUSAL_MS = 10'000;
-constexpr uint8_t MOST_RETRIES = 24;  // in ten minutes or more
 constexpr int ERROR_SECOND_CALL = 65;
 
 enum PresenceState : uint32_t {
@@ -53,21 +52,20 @@ void onTakenAway(const uintptr_t*) {
 
 // --- The status
 
-// Ever more rarely: while the site looks for the receiver, this radio misses group calls.
-void autoStatus_StartRetry(uint32_t ms) {
+void autoStatus_StartRetry(bool wasRefused = false) {
     if (!self.retry || osTimer_IsRunning(self.retry)) return;
-    osTimer_Start(self.retry, ms + self.retries * RETRY_MS);
+    osTimer_Start(self.retry, reportRetry_PauseMs(self.retries, wasRefused));
 }
 
 void autoStatus_Request() {
     const auto send = [] { return self.configured && callMgr_SendStatus(self.status); };
     if (!callMgr_RequestActivity(TRUNK_PRIORITY_AUTO_STATUS, self.client, send, 0, 0, true)) {
-        autoStatus_StartRetry(RETRY_MS);
+        autoStatus_StartRetry();
     }
 }
 
 void autoStatus_OnRetry() {
-    if (!self.active || self.retries >= MOST_RETRIES) return;
+    if (!self.active || self.retries >= REPORT_MOST_TRIES) return;
     self.retries++;
     autoStatus_Request();
 }
@@ -75,7 +73,7 @@ void autoStatus_OnRetry() {
 void onResult(TrunkActivityResult result) {
     if (result == TRUNK_ACTIVITY_DONE) self.active = false;
     if (!self.active) return;
-    autoStatus_StartRetry(result == TRUNK_ACTIVITY_REFUSED ? RETRY_AFTER_REFUSAL_MS : RETRY_MS);
+    autoStatus_StartRetry(result == TRUNK_ACTIVITY_REFUSED);
 }
 
 }  // namespace

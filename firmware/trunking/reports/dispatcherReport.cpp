@@ -24,13 +24,11 @@
 #include "trunking/groups/selList.h"
 #include "trunking/hunting/huntQuality.h"
 #include "trunking/reports/bearerSignal.h"
+#include "trunking/reports/reportRetry.h"
 
 namespace {
 
 constexpr size_t MOST_WAITING = 10;
-constexpr uint8_t MOST_ATTEMPTS = 24;  // in ten minutes or more
-constexpr uint32_t RETRY_MS = 2000;
-constexpr uint32_t RETRY_REFUSED_MS = 10'000;
 
 // What a radio on a test bench reports, so that its messages can be compared bit for bit.
 constexpr PositionBlock benchPosition = {.status = FIX_VALID,
@@ -114,16 +112,15 @@ bool posRpt_SendHead() {
     return posRpt_SendAsReport(report.block, report.reportKind, to, flags, 0);
 }
 
-// Ever more rarely: while the site looks for the receiver, this radio misses group calls.
-void waitToRetry(uint32_t ms) {
-    baseLib_TimeoutArm(&self.retryTimer, ms + self.attempts * RETRY_MS);
+void waitToRetry(bool wasRefused = false) {
+    baseLib_TimeoutArm(&self.retryTimer, reportRetry_PauseMs(self.attempts, wasRefused));
 }
 
 void requestTurn() {
     if (self.queue.empty()) return;
     if (!callMgr_RequestActivity(TRUNK_PRIORITY_POSITION, self.client, posRpt_SendHead, 0, 0,
                                  true)) {
-        waitToRetry(RETRY_MS);
+        waitToRetry();
     }
 }
 
@@ -140,7 +137,7 @@ void removeHead(TrunkOutcome outcome) {
 }
 
 void onRetryTimer(TimeoutHolder*) {
-    if (++self.attempts >= MOST_ATTEMPTS) return removeHead(TRUNK_REPORT_FAILED);
+    if (++self.attempts >= REPORT_MOST_TRIES) return removeHead(TRUNK_REPORT_FAILED);
     requestTurn();
 }
 
@@ -149,7 +146,7 @@ void posRpt_OnSlotResult(TrunkActivityResult result) {
         baseLib_TimeoutCancel(&self.retryTimer);
         return removeHead(TRUNK_REPORT_SENT);
     }
-    waitToRetry(result == TRUNK_ACTIVITY_REFUSED ? RETRY_REFUSED_MS : RETRY_MS);
+    waitToRetry(result == TRUNK_ACTIVITY_REFUSED);
 }
 
 void posRpt_SetAddress(const TrunkTarget& target) {
