@@ -568,6 +568,24 @@ TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
     });
 }
 
+TEST(Bearers, AWishToTalkThatComesLateDoesNotCountInTheNextCall) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        bearer.printed();
+        bearer.isSilent = true;
+        for (const char* key : {"talk on", "talk off"}) {
+            panel_Do(key);
+            sim_RunFor(200);
+        }
+        bearer.isSilent = false;
+        bearer.type("hangup");
+        bearer.type("call 101");
+        EXPECT_EQ(bearer.printed(6000), "call over, answered");
+    });
+}
+
 TEST(Bearers, AMessageThatIsAnnouncedBeforeALongPauseComesAfterIt) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -131,7 +131,9 @@ void api_VoiceBearerEndSession(uint32_t bearer, uint32_t sessionId) {
     Bearer& state = bearerAt(bearer);
     if (state.talkSession != sessionId) return;
     state.talkSession = 0;
-    state.talkRequest = 0;
+    // A wish to talk that is still on its way would count in the bearer's next call.
+    if (std::exchange(state.talkRequest, 0) != 0)
+        apiClient_Send({COAP_DELETE, pathOf(bearer, INTENT)});
 }
 
 void api_VoiceBearerOnSessionInfo(const ClientResponse& response, uintptr_t place) {
