@@ -6,6 +6,7 @@
 #include "hal/serial/dataPort.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/messages/dmrInbox.h"
 #include "platform/osMsg.h"
 #include "platform/osVersion.h"
 #include "settings/links.h"
@@ -58,6 +59,19 @@ TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
                 EXPECT_EQ(next.heard, ".m0862103.069B\r.");
             }
         }
+    });
+}
+
+// It would be acknowledged, though a full call log has turned it away.
+TEST(PortCallers, AControllerThatHasGoneGetsNoTextsInTheUsersPlace) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        {
+            SimCaller caller(PORT);
+            caller.say(simController_Frame("q0"));
+            EXPECT_TRUE(dmrRx_ControllerTakesTexts());
+        }
+        sim_RunFor(500);
+        EXPECT_FALSE(dmrRx_ControllerTakesTexts());
     });
 }
 

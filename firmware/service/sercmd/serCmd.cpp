@@ -273,6 +273,8 @@ void onControllerLeft(DeviceObject* device, bool isReplaced) {
     if (!self.link || self.link->device != device) return;
     SerCmdLink& link = *self.link;
     link.length = 0;
+    link.hasController = false;
+    dmrRx_SetController(false);
     serCmd_LetGo(link);
     serCmd_AbandonTransmitTest();
     serCmd_BlockAbandon();
