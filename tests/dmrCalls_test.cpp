@@ -892,19 +892,21 @@ TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
 
 TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
     const SimSite repeater("repeater");
-    const auto calls = [] {
-        sim_RunUntil(8400);
-        SimController().ask("f20", 2000);
-    };
     const auto talks = [] { simDmr_Talk(4000, 9000); };
-    const auto sees = [] {
-        sim_RunUntil(10'000);
-        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
-    };
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
-        SCOPED_TRACE(channel);
-        sim_Fleet({simDmr_Radio(channel, calls), simDmr_Radio(channel, talks),
-                   simDmr_Radio(channel, sees)});
+        for (const uint32_t atMs : {8400, 8700, 8950}) {
+            SCOPED_TRACE(testing::Message() << channel << " " << atMs);
+            const auto calls = [atMs] {
+                sim_RunUntil(atMs);
+                SimController().ask("f20", 2000);
+            };
+            const auto sees = [atMs] {
+                sim_RunUntil(atMs + 1600);
+                EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+            };
+            sim_Fleet({simDmr_Radio(channel, calls), simDmr_Radio(channel, talks),
+                       simDmr_Radio(channel, sees)});
+        }
     }
 }
 

@@ -23,16 +23,18 @@ namespace {
 constexpr uint32_t ACK_NOTICE_MS = 400;
 constexpr uint32_t LONGEST_WAIT_MS = 5000;  // for others, who perhaps never end
 constexpr uint32_t NOTICE_MS = 100;  // whom the radio notices then has begun during its alarm
+constexpr uint32_t LATE_ENTRY_MS = 450;  // speech that goes on behind the alarm is noticed by then
 constexpr uint32_t ANSWER_MS = 250;  // behind the turn of the last one who answers
 constexpr uint32_t SPREAD_MS = 100;  // between two who have waited for the same end
 
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
+void onAlarmSent();
 void tellAck(TimeoutHolder*);
 void acknowledge(TimeoutHolder*);
 
 constinit struct {
-    DmrExchange exchange{{}, sendAlarm, onAlarmEnded};
+    DmrExchange exchange{{}, sendAlarm, onAlarmEnded, onAlarmSent};
     bool isCovered;  // others transmit, too
     bool speechWaits;
     DmrTrackedCall ack;
@@ -54,8 +56,9 @@ bool doOthersTalk() {
 
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 
+// Who calls for help has left his call, though somebody may still talk in it.
 bool sendAlarm() {
-    self.isCovered = doOthersTalk();
+    self.isCovered = doOthersTalk() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
     if (self.isCovered) self.exchange.attempts = 0;  // it is repeated until they have ended
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm =
@@ -67,6 +70,12 @@ bool sendAlarm() {
                              .pdu = baseLib_BufChainNewCopy(alarm.data(), alarm.size()),
                              .force = true,
                              .exchange = &self.exchange});
+}
+
+// They may have ended meanwhile.
+void onAlarmSent() {
+    if (self.isCovered && !doOthersTalk())
+        baseLib_TimeoutArm(&self.exchange, LATE_ENTRY_MS + baseLib_Random(SPREAD_MS));
 }
 
 void speakAmidOthers() {
@@ -81,6 +90,7 @@ void onActivity() {
     if (doOthersTalk()) {
         self.isCovered = true;
         self.exchange.attempts = 0;
+        baseLib_TimeoutArm(&self.exchange, dmrConv_GetConfig().responseTimeoutMs);
     } else if (isTakenByOthers()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {

@@ -45,6 +45,7 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
         baseLib_TimeoutArm(&exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);
         exchange.awaitsAnswer = true;
         exchange.sentMs = osClock_Milliseconds();
+        if (exchange.sent) exchange.sent();
     } else if (result == DMR_JOB_NO_ACCESS) {
         dmrExchange_End(exchange, DMR_NO_REPEATER);
     } else {

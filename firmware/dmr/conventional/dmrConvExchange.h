@@ -8,6 +8,7 @@
 struct DmrExchange : TimeoutHolder {
     bool (*send)();  // a DmrConvTransmission for this exchange; false: the channel is busy
     void (*ended)(DmrOutcome outcome);
+    void (*sent)();  // its answer is awaited now; may be null
     bool active;
     bool awaitsAnswer;
     uint8_t attempts;
