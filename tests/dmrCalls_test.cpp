@@ -1,6 +1,7 @@
 // Calls and texts on DMR channels, as the user interface and a controller hear of them.
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "dmr/mac/dmrMacDsp.h"
 #include "dmr/mac/dmrMacRx.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
@@ -216,6 +217,16 @@ TEST(DmrCalls, AChannelThatIsChosenWhileTheTransmitterIsBlockedIsHeardSoonAfterw
         sim_Fleet(
             {simDmr_Radio(SIM_DMR_DIRECT, comes, begins), simDmr_Radio(SIM_DMR_DIRECT, member)});
     }
+}
+
+// The last step of its start is on its way already.
+TEST(DmrCalls, ARadioThatGoesOffAsItEntersAChannelRecordsNoError) {
+    const auto goesOff = [] {
+        osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP);
+        osMsg_PostCall(TASK_ID_CP, [] { dmrMacDsp_Open(nullptr); });
+        sim_RunFor(1000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, goesOff)});
 }
 
 TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {

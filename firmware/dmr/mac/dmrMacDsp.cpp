@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/task/cpTask.h"
 #include "dmr/mac/dmrMacCh.h"
 #include "dmr/mac/dmrMacRf.h"
 #include "dmr/mac/dmrMacRx.h"
@@ -71,6 +72,7 @@ bool isWholeBurst(uint32_t type) { return type <= DMR_BURST_USBD || type == DMR_
 // --- Opening and closing
 
 void onPathOpen(RfPathResult result) {
+    if (cp_GetTaskState() == CP_TASK_STOPPED) return;  // it has been switched off in this moment
     if (result != RF_PATH_DONE) sysErr_Record(188, result);
     if (const auto done = std::exchange(self.opened, nullptr)) done(result == RF_PATH_DONE);
 }
