@@ -7,6 +7,7 @@
 //     site repeater                    # that of the system is there anyway; a second one: dmr 2
 //     look 10                          # ms from one look at a radio to the next, usually 100
 //     set powerUp.channel 7            # in all records, or in the one whose number follows
+//     pages DIRECTORY                  # settings other than those of a new radio
 //     2.0 1 panel talk on              # second, radio, a command of "./radio panel"
 //     3.5 2 press right down right     # keys
 //     3.7 2 choose Texts/New text      # rows of menus, from the home screen on
@@ -29,6 +30,8 @@
 #include <memory>
 #include <sstream>
 
+#include "personality/pagePlaces.h"
+#include "personality/pages.h"
 #include "platform/osClock.h"
 #include "sim/air/audioPage.h"
 #include "sim/air/inStep.h"
@@ -62,6 +65,7 @@ struct Scene {
     std::optional<SimSystem> system;
     std::vector<std::pair<std::string, unsigned>> sites;  // with their numbers
     uint32_t lookMs = 100;
+    std::string pages;
     std::vector<std::string> settings;
     std::vector<Deed> deeds;
     unsigned radios = 0;
@@ -80,6 +84,7 @@ void readLine(Scene& scene, const std::string& text) {
     if (!(line >> first) || first.starts_with('#')) return;
     if (first == "set") return scene.settings.push_back(restOf(line));
     if (first == "look") return void(line >> scene.lookMs);
+    if (first == "pages") return void(line >> scene.pages);
     if (first == "site" || first == "system") {
         unsigned number = 1;
         line >> who;
@@ -108,6 +113,12 @@ Scene sceneOf(const std::string& text) {
     for (std::string line; std::getline(lines, line);) readLine(scene, line);
     std::ranges::stable_sort(scene.deeds, {}, &Deed::ms);
     return scene;
+}
+
+void read(Personality& pages, const std::string& directory, unsigned unit) {
+    Complaints complaints;
+    pages = pages_Read(SCHEMA_PAGE, directory, complaints, unit);
+    for (const std::string& complaint : complaints) ADD_FAILURE() << complaint;
 }
 
 // "powerUp.channel 7", "selectiveCall.digits@2 5 1"
@@ -303,7 +314,8 @@ void play(const Scene& scene, int diary) {
             {[&, unit] {
                  eachStart_Run([&] { Player{scene, sites, unit, diary, done[unit]}.play(); });
              },
-             [&](Personality& pages) {
+             [&, unit](Personality& pages) {
+                 if (!scene.pages.empty()) read(pages, scene.pages, unit);
                  if (scene.system) sim_PutIntoSystem(pages, *scene.system);
                  for (const std::string& setting : scene.settings) change(pages, setting);
              }});
