@@ -5,6 +5,7 @@
 
 #include "pers/interface/keyMessages.h"
 #include "pers/records/inbox.h"
+#include "storage/config/dbGet.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/digitEntry.h"
@@ -139,7 +140,8 @@ void onRightKey() {
     if (self.content == CONTENT_UNREAD) return uiState_OpenCallMenu();
     if (self.content == CONTENT_CALL) return uiState_ControlOff();
     const PartyRecord& caller = uiState_Call().calling;
-    mmi_CallBack(caller.number, caller.address.text);
+    mmi_CallBack(caller.number, caller.address.text, uiState_UnitListParam(),
+                 uiState_UnitWord656());
     self.showsCaller = false;
     mmi_ComposeHomeScreen();
 }
@@ -334,14 +336,15 @@ void mmi_ForgetTexts() {
     homeAlt_EndText();
 }
 
-void mmi_CallBack(uint32_t unit, const char* digits) {
-    const ChannelEntry channel = uiState_UnitListParam();
-    if (uiState_SelectionMode())
+void mmi_CallBack(uint32_t unit, const char* digits, ChannelEntry channel,
+                  ChannelSignalling signalling) {
+    if (signalling == CHANNEL_SIGNALS_DMR)
         return screen_SendIdentityShort(channel, unit, REQUESTED_SPEECH, CALL_REQUEST_STARTS);
     DialOptions options{};
     for (const auto& [method, service] : uiState_PartySlots().slots) {
         if (method != DIAL_NO_METHOD && service == DIAL_ADDRESS) options.method = method;
     }
+    if (signalling == CHANNEL_SIGNALS_SELCALL) options.method = CHANNEL_CLASS_SELECTIVE_CALL;
     screen_BuildDialRequest(channel, digits, strlen(digits), options);
 }
 

@@ -27,10 +27,12 @@ enum ConventionalScroll : uint32_t {  // below 5: they open a screen
 };
 
 void mmi_ComposeHomeScreen();
-bool mmi_HandleHomeEvent(const PwEvent& event);        // keys and messages
-bool mmi_HomeTakesLeftKey();                           // for what it shows, not for its setting
-void mmi_ForgetTexts();                                // of calls that are over
-void mmi_CallBack(uint32_t unit, const char* digits);  // by what the channel has of the two
+bool mmi_HandleHomeEvent(const PwEvent& event);  // keys and messages
+bool mmi_HomeTakesLeftKey();                     // for what it shows, not for its setting
+void mmi_ForgetTexts();                          // of calls that are over
+// By what the channel has of the two.
+void mmi_CallBack(uint32_t unit, const char* digits, ChannelEntry channel,
+                  ChannelSignalling signalling);
 
 // A label of the home screen, with nothing to open.
 void widget_SetLabelA(LabelText label);

@@ -1,5 +1,6 @@
 #include "ui/home/homeUnread.h"
 
+#include "pers/core/persEvents.h"
 #include "pers/records/inbox.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -19,6 +20,18 @@ bool isCall(const CallLogSnapshot& log) {
 
 bool isCallForHelp(const CallLogSnapshot& log) {
     return isCall(log) && (log.flags & CALL_LOG_URGENT);
+}
+
+// The user may have left it since. It has no signalling where it no longer exists.
+void callBackOnHisChannel(const CallLogSnapshot& log) {
+    ChannelEntry channel = uiState_UnitListParam();
+    ChannelSignalling signalling = uiState_UnitWord656();
+    if (log.signalling != CHANNEL_SIGNALS_NOT && log.channelEntry != channel) {
+        channel = log.channelEntry;
+        signalling = log.signalling;
+        pers_Post(ChannelRequest{.entry = channel, .viaScan = true});
+    }
+    mmi_CallBack(log.sender.number, log.sender.shortName.text, channel, signalling);
 }
 
 UiText captionOf(const CallLogSnapshot& log) {
@@ -81,7 +94,7 @@ void uiState_OpenCallList() {
         uiReq_CallAddress({TrunkScheme{from.scheme}, from.prefix, from.ident},
                           {from.numbers[0], from.numbers[1], from.numbers[2]}, 0);
     } else {
-        mmi_CallBack(log.sender.number, log.sender.shortName.text);
+        callBackOnHisChannel(log);
     }
     uiState_CloseCallList();
 }
