@@ -496,3 +496,22 @@ TEST(Hunting, OnAMixedSystemATextThatWaitsForServiceGoesOutInEitherProtocol) {
     };
     sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
 }
+
+TEST(Hunting, OnAMixedSystemACallThatEndsATextGoesOutInTheOtherProtocol) {
+    const SimSite analog("mpt"), digital("dmr");
+    analog.type(OFF);
+    const auto part = [&](TrunkedRadio& radio) {
+        constexpr uint16_t DIGITAL = 105 | HUNT_KEY_SLOT_1;
+        SimApplication app;
+        ASSERT_TRUE(arrives(radio, DIGITAL));
+        digital.type(OFF);
+        app.sendText("mpt-1343:41", "Hello");
+        radio.listen(3000);
+        analog.type("level -70");
+        panel_Do("talk on");
+        EXPECT_TRUE(radio.awaitSite(analog, "1/200 to 1/6000 on 37", 20'000));
+        panel_Do("talk off");
+        radio.listen(2000);
+    };
+    sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
+}
