@@ -404,6 +404,24 @@ TEST(DmrSiteCalls, WhoHasLeftATalkerStillHearsHimCallForHelp) {
     }
 }
 
+TEST(DmrSiteCalls, WhoeverTellsTheDispatcherOfACallForHelpHearsItAgainAfterwards) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*9*1*101");
+        simDmr_Speak(1, 3);
+        simDmr_Speak(9, 11);
+        hangUp(radio, 12);
+    };
+    const auto listener = [](TrunkedRadio& radio) {
+        simDmr_At(3.5);
+        radio.dial("*9*2000");
+        hangUp(radio, 7);
+        EXPECT_EQ(simDmr_WhereAt(10), "5/2 in a call, hears");
+        simDmr_At(13);
+    };
+    simDmr_Calls(site, {caller, listener});
+}
+
 TEST(DmrSiteCalls, TwoCallsShareAFrequencyAndARequestPassesBesideATalker) {
     SimSite site("dmr");
     const auto talks = [](const char* unit, double fromS, const char* where) {

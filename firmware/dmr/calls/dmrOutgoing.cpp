@@ -45,7 +45,14 @@ bool isCall() {
 
 // --- The end
 
+// The radio opens its data calls by itself.
+bool isOfUser() {
+    return request().serviceKind <= DMR_SERVICE_GROUP_VOICE ||
+           request().serviceKind == DMR_SERVICE_CANCEL;
+}
+
 void dmrOutgoing_End(DmrPhaseEvent next, TrunkEvent event, const DmrGrant* grant = nullptr) {
+    if (isOfUser()) dmrIdle_ForgetLeftCall();
     dmrOutgoing_Reset();
     hunt_SendCallMgrEvent(event);
     dmrCall_Event(next, grant);
