@@ -190,15 +190,25 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
 }
 
 TEST(TrunkedEmergencies, GoOnWhereTheirSiteMovesTo) {
+    constexpr uint32_t BEGINS_MS = 6000;
     const SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {
         SimApplication app;
         ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(BEGINS_MS);
         play("+ 3000 [move 9]", radio, app, site, sites[0]);
         EXPECT_TRUE(radio.awaitSite(site, "9/2 < Voice 2001 to group 101, emergency", 3000));
         EXPECT_EQ(sim_NewErrors(), "");
+        radio.listen(3000);
     };
-    sim_TrunkedFleet(SIM_DMR, {part});
+    const auto alsoInNeed = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(BEGINS_MS + 1500);
+        app.put(INTENT);
+        EXPECT_NE(radio.await("b58009"), "") << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part, alsoInNeed});
 }
 
 // On an analog channel only silence tells that the site is out of reach.

@@ -66,6 +66,21 @@ bool listens() { return dmrTch_State() == TCH_LISTEN_FIRST || dmrTch_State() == 
 
 // --- Other calls
 
+// Several may need help in one call, and the site names one of them.
+bool isSameCall(const DmrGrant& other) {
+    const DmrGrant& call = dmrTch_Call();
+    const bool isForSameHelp =
+        call.isGroupCall && call.emergency && other.isGroupCall && other.emergency;
+    return other.target == call.target && (other.source == call.source || isForSameHelp);
+}
+
+void moveTo(const DmrGrant& grant) {
+    DmrGrant moved = grant;
+    moved.source = dmrTch_Call().source;
+    moved.answersOwnHelp = dmrTch_Call().answersOwnHelp;
+    dmrTch_StageCall(moved);
+}
+
 bool outranksCall(const DmrGrant& other) {
     const DmrGrant& call = dmrTch_Call();
     if (call.emergency) return false;
@@ -229,7 +244,7 @@ void dmrTch_OnGrant(const DmrGrant& grant) {
         return;
     }
     if (!dmrReq_IsChannelUsable(grant)) return;
-    if (grant.source == call.source && grant.target == call.target) return dmrTch_StageCall(grant);
+    if (isSameCall(grant)) return moveTo(grant);
     if (outranksCall(grant)) offer(grant);
 }
 
