@@ -456,6 +456,28 @@ TEST(Bearers, WhoeverCallsForHelpInSomebodyElsesEmergencyIsHeardWhileNobodyTalks
     });
 }
 
+TEST(Bearers, WhoeverCallsForHelpIsHeardThoughOthersTalkBeforeHisCallStands) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.partnerAnswers = 180;
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        bearer.type("talk on");
+        sim_RunFor(100);
+        bearer.session.progress = 200;
+        const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+        bearer.resources[path].payload = example_Encode(bearer.session);
+        bearer.changed(path);
+        sim_RunFor(1000);
+        bearer.type("talk off");
+        EXPECT_TRUE(bearer.await("talk", 3000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+        sim_NewErrors();  // of the talker who came too early
+    });
+}
+
 TEST(Bearers, WhoeverCallsForHelpWithPttDownIsHeardAgainAfterOthers) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
