@@ -158,6 +158,40 @@ TEST(MptCalls, WhoHoldsPttSinceHisCallHasFailedHearsTheNextOne) {
     sim_MptFleet(site, {holder, talker});
 }
 
+TEST(MptCalls, WhoeverKeysBeforeTheCallerIsHeardDoesntTalkOverHim) {
+    constexpr double ROUND_S = 4, FIRST_S = 0.2, LAST_S = 0.7, STEP_S = 0.1;
+    const SimSite site("mpt");
+    const auto eachRound = [](auto play) {
+        double from = 1;
+        for (double after = FIRST_S; after < LAST_S; after += STEP_S, from += ROUND_S) {
+            play(from, after);
+        }
+    };
+    const auto caller = [&](TrunkedRadio& radio) {
+        eachRound([&](double from, double) {
+            listenUntil(radio, from);
+            panel_Do("talk on");
+            listenUntil(radio, from + 2);
+            panel_Do("talk off");
+            listenUntil(radio, from + 2.5);
+            radio.send("86");
+            listenUntil(radio, from + 3.5);
+        });
+    };
+    const auto member = [&](TrunkedRadio& radio) {
+        eachRound([&](double from, double after) {
+            listenUntil(radio, from + after);
+            panel_Do("talk on");
+            listenUntil(radio, from + 1.5);
+            EXPECT_TRUE(panelSays("audio", HEARS_37)) << after;
+            panel_Do("talk off");
+            listenUntil(radio, from + 3.5);
+        });
+    };
+    sim_MptFleet(site, {caller, member});
+    EXPECT_FALSE(site.hasPrinted("37 < ?")) << site.printed();
+}
+
 struct MptCtcss : testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, MptCtcss, testing::Bool());
 

@@ -35,6 +35,7 @@ constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
+constexpr uint32_t CALLER_BEGINS_TICKS = TICKS_PER_SECOND / 2;  // and is heard behind the alert
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
 constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
@@ -53,6 +54,7 @@ struct MptTrafficState {
     uint32_t maintCountdown;
     uint32_t idleCountdown;
     uint32_t txCountdown;
+    uint32_t callerBeginsCountdown;  // in which PTT waits
 
     MptParty talker;  // ident 0: nobody
 };
@@ -243,8 +245,16 @@ void tellCarrier() {
         hunt_SendChannelIsFree(!isHeard);
 }
 
+// Whoever has pressed PTT before he could hear the caller mustn't talk over him.
+void onCallerHasBegun() {
+    if (!hunt_IsCallActive()) return;
+    if (mpt_IsReceptionEnabled()) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    mpt_UpdateTransmitState();
+}
+
 void onTick() {
     MptTrafficState& call = self.call;
+    if (hasRunOut(call.callerBeginsCountdown)) onCallerHasBegun();
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
@@ -369,15 +379,16 @@ void mpt_InitCallParams() {
 void mpt_SetCallParams(const MptCallParams& params) { self.params = params; }
 
 void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
-    const bool again = isPayload();
+    const bool again = isPayload(), isAnothers = isAnothersGroupCall(addrMatch);
     if (!again) hunt_PostPayloadCall();
     self.call = {.dataMode = isData,
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
-                 .idleCountdown = idleTicks()};
+                 .idleCountdown = idleTicks(),
+                 .callerBeginsCountdown = !again && isAnothers ? CALLER_BEGINS_TICKS : 0};
     hunt_SendChannelIsFree(true);
     if (!again && !(addrMatch & MPT_MATCH_CALLER)) hunt_SendOthersCall();
-    mpt_CallNotice(again, isData, !isAnothersGroupCall(addrMatch));
+    mpt_CallNotice(again, isData, !isAnothers);
     mpt_Call().dataCall = isData;
     mpt_SetCallPhase(MPT_PHASE_PAYLOAD);
     hunt_SetTrafficChannel(channel);
@@ -437,6 +448,7 @@ bool mpt_UpdateTransmitState() {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
+    if (self.call.callerBeginsCountdown != 0 && !self.call.sendsTones) return true;
     if (ptt) mpt_ClearTalker();
     if (ptt && mpt_IsSynthUnlocked()) osMsg_SendEvent(TASK_ID_PERS, CP_OUT_OF_LOCK);
     if (ptt && !self.call.keyed) keyUp();
