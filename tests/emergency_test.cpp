@@ -1076,6 +1076,26 @@ TEST(Emergency, TwoBehindOneOverLeaveTheChannelToThoseWhoAnswer) {
     sim_Fleet({{victim(5000)}, {victim(6300)}, {talks}});
 }
 
+// Both wait for its end, and may then call at the same moment.
+TEST(Emergency, TwoBehindOneOverAreBothReceivedSoon) {
+    constexpr uint32_t END_MS = 9000;
+    constexpr char CHANNEL[] = "g040001";
+    const auto talks = [&] {
+        SimController port;
+        startOn(port, CHANNEL);
+        simDmr_Talk(4000, END_MS);
+        sim_RunUntil(END_MS + 9000);
+        const std::string heard = port.heard();
+        for (const char* call : {"r60110FF07D1", "r60110FF07D2"})
+            EXPECT_NE(heard.find(call), std::string::npos) << heard;
+    };
+    for (const uint64_t seed : {10, 16, 24}) {  // where they do
+        SCOPED_TRACE(seed);
+        sim_Fleet({{callsForHelpAt(6000, CHANNEL)}, {callsForHelpAt(7300, CHANNEL)}, {talks}},
+                  seed);
+    }
+}
+
 TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
     const auto victim = [] {
         sim_StartRadio();

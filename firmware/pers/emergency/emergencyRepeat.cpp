@@ -30,6 +30,10 @@ constexpr uint32_t LOOK_MS = 100, LOOK_ON_DMR_MS = 600, LOOK_SPREAD_MS = 50;
 // who have waited for the same end, notice each other only after some 50 ms.
 constexpr uint32_t YIELD_MS = 200, SPREAD_MS = 800;
 
+// Two who have waited for the same end may still begin at the same moment, and neither would know.
+// Whoever then hears nobody for so long calls again soon.
+constexpr uint32_t UNSURE_MS = 1500, UNSURE_SPREAD_MS = 2000;
+
 // A call that others talk over is lost, but a carrier that never ends mustn't hold all calls up.
 constexpr uint32_t LONGEST_OVER_MS = 20'000;
 
@@ -54,6 +58,7 @@ constinit struct {
     bool wasOnAir;
     uint32_t waitMs;  // that remain behind the timer
     bool isCovered;   // others have talked, too, while the latest call went out
+    bool isUnsure;    // it has followed closely on others, and nobody has been heard since
     bool wasHeard;    // one had the channel for itself
     SoftTimer* timer;
 } self{};
@@ -86,6 +91,7 @@ bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
 void look() {
     if (isOnDmr()) self.isCovered |= emergencyTurn_DoOthersTalk();
     self.wasHeard |= !self.isCovered;
+    self.isUnsure &= !self.isCovered;
 }
 
 // The teardown is told first, since the emergency may start the next one in its own step.
@@ -142,6 +148,7 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
+    self.isUnsure = isInHaste() && !isOnDmr() && !emergencyTurn_AreOthersInNeed();
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
     self.isCovered = othersTalk && !isOnDmr();
@@ -182,15 +189,24 @@ void emergRepeat_OnTimerMessage() {
     if (self.state == ER_LOOKS) {
         look();
         self.state = ER_WAITING;
+        if (self.isUnsure) return osTimer_Start(self.timer, UNSURE_MS);
         if (!isInHaste()) return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     if (self.state != ER_WAITING) return;
+    if (std::exchange(self.isUnsure, false)) {
+        self.waitMs = 0;
+        self.calls--;  // it may not have been heard
+        return osTimer_Start(self.timer, 1 + baseLib_Random(UNSURE_SPREAD_MS));
+    }
     if (emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
     emergRepeat_SendOne();
 }
 
 // An analog repeater's carrier is there behind each call.
 void emergRepeat_OnChannelBusy() {
+    if (self.state == ER_WAITING && std::exchange(self.isUnsure, false)) {
+        osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
+    }
     if (self.state != ER_SENDING && self.state != ER_LOOKS) return;
     const ChannelEntry channel = emergency_Record().channel;
     if (!isOnDmr() && dbGet_IsSimplex(channel)) self.isCovered = true;
