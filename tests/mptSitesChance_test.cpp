@@ -102,7 +102,10 @@ struct Person {
             if (look >= MOST_LOOKS) continue;
             noted.sends[look] = nowMs - sentMs < BURSTS_MS;
             noted.hears[look] = !sends && audioPage_Text().starts_with("speaker open");
-            if (nowMs <= scene.lostMs) noted.wasInCall = callPhase_IsConnected(tcfg_GetCallPhase());
+            const bool isInCall = callPhase_IsConnected(tcfg_GetCallPhase());
+            if (nowMs <= scene.lostMs) noted.wasInCall = isInCall;
+            // No other site connects it so soon, but an application may wait for its answer.
+            if (nowMs <= scene.lostMs + 1500) noted.wasInCall |= isInCall;
         }
     }
 
