@@ -754,6 +754,28 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
+    for (const bool asksToTalk : {false, true}) {
+        withRadio([asksToTalk](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            SimBearer other("other", 50'010);
+            other.join();
+            scene.takeBearer();
+            app.put("emergency/v0/intent");
+            EXPECT_TRUE(bearer.await(asksToTalk ? "talk over" : "talk", 15'000));
+            bearer.isSilent = true;
+            if (asksToTalk) panel_Do("talk on");
+            sim_RunFor(200);
+            EXPECT_EQ(other.choose(), "2.04") << asksToTalk;
+            EXPECT_TRUE(other.await("talk")) << asksToTalk;
+            panel_Do("talk off");
+            app.del("emergency/v0/intent");
+            sim_RunFor(5000);
+            sim_NewErrors();  // of the requests that weren't answered
+        });
+    }
+}
+
 TEST(Bearers, AnEmergencyCallsAgainOnOneThatHasStartedAnew) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -25,7 +25,7 @@ enum : int {
     ERROR_END_WHILE_WAITING = 1388,
 };
 
-constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 2000;
+constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 1500;
 constexpr uint32_t GRANT_KEPT_MS = 500;
 constexpr uint32_t LONGEST_ANSWER_MS = 4000;            // the client takes none that comes later
 constexpr uint32_t TALKER_WITHOUT_NUMBER = UINT32_MAX;  // at a telephone
@@ -627,7 +627,11 @@ void extCall_End(ExtEndReason reason) {
 }
 
 void extCall_PostEnd(ExtEndReason reason) {
-    if (!extCall_IsStopped()) extQueue_Post<extCall_End>(EXT_JOB_END, reason);
+    if (extCall_IsStopped()) return;
+    // Whoever leaves a call doesn't wait for leave to talk in it.
+    if (reason == EXT_END_BY_RADIO && extQueue_IsAwaiting(EXT_JOB_TALK_ANSWER))
+        onAwaitTimeout(EXT_JOB_TALK_ANSWER);
+    extQueue_Post<extCall_End>(EXT_JOB_END, reason);
 }
 
 // The own call of a radio whose bearer was away is over, and an emergency calls again. In somebody

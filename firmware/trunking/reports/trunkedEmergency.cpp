@@ -632,8 +632,8 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
 // What can't be tried uses no repeat up.
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event)) return;
+    if (!wasConnected && self.stepTimerRuns) return;  // of the one before
     const bool mayGoOn = !wasConnected && !endsAttempts(event);
-    if (mayGoOn && self.stepTimerRuns) return;
     const bool isInVain = event == TRUNK_EVENT_NO_SERVICE || self.triesInVain != 0;
     if (isInVain && goesToSite(event)) return;
     const bool couldNotCall = self.machine.state == EMERG_DIAL && !mayCall();
