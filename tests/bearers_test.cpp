@@ -1077,6 +1077,19 @@ TEST(Bearers, TheComputerAtTheDataPortHearsOfTheRadiosOwnSounds) {
     });
 }
 
+TEST(Bearers, AnotherOneCanBeChosenWhileTheRadioReturnsFromOneThatHasGone) {
+    const auto test = [](Scene& scene) {
+        SimBearer other("other", 50'010);
+        other.join();
+        scene.takeBearer();
+        scene.app.send({.method = COAP_DELETE, .path = "bearer/v0/example", .id = 0x8000});
+        sim_RunFor(50);
+        EXPECT_EQ(other.choose(), "2.04");
+        EXPECT_TRUE(other.await("taken"));
+    };
+    withRadio(test, pagesOn(SIM_MPT));
+}
+
 TEST(Bearers, TheKeyStepsThroughThemAndSwitchesOnce) {
     withRadio([](Scene& scene) {
         SimBearer other("other", 50'010);
