@@ -558,6 +558,28 @@ TEST(Bearers, ACallWhoseEndIsLostIsOverSoon) {
     });
 }
 
+TEST(Bearers, WhoTalksIsKnownSoonThoughTheNoticeIsLost) {
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("mpt-1343:41");
+        const auto loses = [&](const char* line) {
+            bearer.isSilent = true;
+            bearer.type(line);
+            bearer.isSilent = false;
+            sim_RunFor(4000);
+        };
+        loses("talk on");
+        EXPECT_TRUE(app.talker().starts_with("remote")) << "he isn't heard";
+        loses("talk off");
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("talk")) << "the radio still waits for his end";
+        panel_Do("talk off");
+        sim_RunFor(1000);
+    };
+    withRadio(test, pagesOn(SIM_MPT));
+}
+
 TEST(Bearers, OneThatHasHungForAMomentGrantsTalkAsBefore) {
     constexpr uint32_t RENEWAL_MS = 55'000, REPEATED_MS = 7000;
     withRadio([](Scene& scene) {

@@ -1,7 +1,6 @@
 #include "api/bearer/apiClient.h"
 
 #include <cstdio>
-#include <utility>
 
 namespace {
 
@@ -92,10 +91,6 @@ void apiClient_Renew(BearerObservation* observation) {
     const bool isSent = address(wanted.path, &spec) && api_ClientObserve(spec, &observation->token);
     const uint32_t retryMs = wanted.polls ? POLL_MS : RETRY_MS;
     baseLib_TimeoutArm(observation, isSent ? RENEW_MS : retryMs);
-}
-
-void apiClient_SetPolling(BearerObservation* observation, bool on) {
-    if (std::exchange(observation->spec.polls, on) != on) apiClient_Renew(observation);
 }
 
 void apiClient_RenewAll(uint32_t bearer) {

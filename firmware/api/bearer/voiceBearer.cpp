@@ -146,7 +146,6 @@ void api_VoiceBearerOnSessionInfo(const ClientResponse& response, uintptr_t plac
         return report(bearer, record.sessionId, EXT_EVENT_NOT_FOUND);
     if (!api_VoiceBearerDecodeSessionInfo(response, &record)) return;
     session.record = record;
-    apiClient_SetPolling(&session.talker, record.emergency);
     if (record.event == EXT_EVENT_ENDED) api_VoiceBearerEndSession(bearer, record.sessionId);
     if (record.event != EXT_EVENT_NONE) apiBearer_CallVoiceHook(bearer, record);
 }
@@ -173,8 +172,9 @@ void api_VoiceBearerAddSession(uint32_t bearer, const CallControlRecord& record)
     const auto place = static_cast<uintptr_t>(session - self.sessions);
     apiClient_Observe(&session->info, {pathOf(bearer, SESSION, record.sessionId),
                                        api_VoiceBearerOnSessionInfo, place, PACE_EVERY_CHANGE});
-    apiClient_Observe(&session->talker, {pathOf(bearer, "/sessions/%u/talker", record.sessionId),
-                                         api_VoiceBearerOnTalkerStatus, place, PACE_EVERY_CHANGE});
+    apiClient_Observe(&session->talker,
+                      {pathOf(bearer, "/sessions/%u/talker", record.sessionId),
+                       api_VoiceBearerOnTalkerStatus, place, PACE_EVERY_CHANGE, true});
     bearerAt(bearer).talkSession = record.sessionId;
 }
 
