@@ -1,8 +1,9 @@
 // A user, two applications and a terminal work a radio within moments of each other, and of its
-// call for help over an outside bearer, which may hang or be slow meanwhile. Help is heard soon in
-// any case, and afterwards calls work as before.
+// call for help over an outside bearer, which may hang, be slow or come and go meanwhile. Help is
+// heard soon in any case, and afterwards calls work as before.
 #include <random>
 
+#include "platform/osClock.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
@@ -15,14 +16,51 @@
 namespace {
 
 constexpr char HELP[] = "emergency/v0/intent", INTENT[] = "voice/v0/talk/intent";
-constexpr uint32_t ROUNDS = 8, HEARD_MS = 30'000, OVER_MS = 8000;
+constexpr uint32_t ROUNDS = 8, HEARD_MS = 20'000, OVER_MS = 8000;
 
 struct Scene {
     std::mt19937 chance;
+    SimSystem system;
+    uint32_t lossPercent;
     SimDataTerminal terminal{};
     SimApplication app{}, second{41'000};
-    SimBearer bearer{};
-    std::string diary{};
+    SimBearer bearer{}, other{"other", 50'010};
+    uint16_t lastId = 0x8000;
+
+    void note(const std::string& what) {
+        if (sim_Asked("DIARY", 0) == 0) return;
+        for (SimBearer* each : {&bearer, &other}) {
+            for (const std::string& line : std::exchange(each->lines, {}))
+                printf("%11s: %s\n", each->name.c_str(), line.c_str());
+        }
+        printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
+               simPanel_Text().c_str());
+        fflush(stdout);
+    }
+
+    // Its answer isn't waited for.
+    void ask(CoapCode method, const char* path, const std::string& payload = "") {
+        app.send({.method = method, .path = path, .payload = payload, .id = ++lastId});
+    }
+    void dial(const std::string& target) {
+        api_Dial request{};
+        pbw_SetText(&request.has_target, request.target, target.c_str());
+        ask(COAP_POST, "voice/v0/dialler", sim_Encoded(request));
+    }
+    void write(const std::string& to) {
+        api_TextMessageSendRequest request{};
+        pbw_SetText(&request.has_to, request.to, to.c_str());
+        pbw_SetText(&request.has_text, request.text, "Hi");
+        ask(COAP_POST, "text-msg/v0/messages/send", sim_Encoded(request));
+    }
+    std::string of(const char* rest) {
+        return (system == SIM_DMR ? "dmr-" : "mpt-") + std::string(rest);
+    }
+    void choose(const char* id) {
+        api_BearerPreference choice = {.has_lasting = true, .lasting = true};
+        pbw_SetText(&choice.has_id, choice.id, id);
+        ask(COAP_PUT, "bearer/v0/preference", sim_Encoded(choice));
+    }
 
     void act() {
         const struct {
@@ -33,59 +71,90 @@ struct Scene {
             {"key up", [] { panel_Do("talk off"); }},
             {"left key", [] { simPanel_Press("left"); }},
             {"right key", [] { simPanel_Press("right"); }},
-            {"dials", [&] { app.dial("dmr-unit:9001"); }},
-            {"dials a group", [&] { second.dial("dmr-group:101"); }},
+            {"dials", [&] { dial(of("unit:9001")); }},
+            {"dials a group", [&] { dial(of("group:") + group()); }},
             {"answers", [&] { second.answer(); }},
             {"hangs up", [&] { app.hangUp(); }},
-            {"talks", [&] { app.put(INTENT); }},
-            {"the other talks", [&] { second.put(INTENT); }},
-            {"is silent", [&] { app.del(INTENT); }},
+            {"talks", [&] { ask(COAP_PUT, INTENT); }},
+            {"is silent", [&] { ask(COAP_DELETE, INTENT); }},
             {"terminal dials", [&] { terminal.dial("9001"); }},
             {"terminal hangs up", [&] { terminal.send("86"); }},
             {"bearer talks", [&] { bearer.type("talk on"); }},
+            {"bearer is quiet", [&] { bearer.type("talk off"); }},
+            {"bearer calls", [&] { disturb("call"); }},
+            {"bearer calls the group", [&] { disturb("call " + group()); }},
+            {"bearer hangs up", [&] { disturb("hangup"); }},
+            {"bearer writes", [&] { bearer.type("text Hi"); }},
+            {"writes", [&] { write(of("unit:9001")); }},
             {"bearer is slow", [&] { bearer.delayMs = 300 + chance() % 1500; }},
             {"bearer hangs", [&] { bearer.isSilent = true; }},
             {"bearer refuses", [&] { bearer.codes["voice/dialler"] = 503; }},
             {"bearer goes on", [&] { bearer.isSilent = false; }},
+            {"no service", [&] { bearer.type("service off"); }},
+            {"service", [&] { bearer.type("service on"); }},
+            {"withdraws", [&] { ask(COAP_DELETE, "bearer/v0/example"); }},
+            {"joins", [&] { bearer.join(); }},
+            {"the other is chosen", [&] { choose("other"); }},
+            {"it is chosen", [&] { choose("example"); }},
         };
-        constexpr uint32_t pauses[] = {0, 50, 150, 400, 1500};
+        constexpr uint32_t pauses[] = {0, 20, 50, 150, 400, 1500};
         const auto& deed = deeds[chance() % std::size(deeds)];
-        diary += std::string(deed.name) + ", ";
+        note(deed.name);
         deed.act();
         sim_RunFor(pauses[chance() % std::size(pauses)]);
     }
 
-    bool carriesHelp() {
-        const auto talk = example_Decode<api_TalkStatus>(bearer.resources["voice/talk"].payload);
+    std::string group() const { return system == SIM_DMR ? "101" : "14192"; }
+    // Its network ends no call for help.
+    void disturb(const std::string& line) {
+        if (bearer.sessionId == 0 || !bearer.session.emergency) bearer.type(line);
+    }
+    static bool carriesHelp(SimBearer& one) {
+        const auto talk = example_Decode<api_TalkStatus>(one.resources["voice/talk"].payload);
         constexpr uint32_t TALKING = 3;
-        return bearer.sessionId != 0 && bearer.session.emergency && talk.state == TALKING;
+        return one.sessionId != 0 && one.session.emergency && talk.state == TALKING;
     }
 
     void callForHelp() {
-        for (auto count = chance() % 3; count > 0; count--) act();
-        diary += "HELP, ";
-        app.put(HELP);
-        for (auto count = chance() % 3; count > 0; count--) act();
+        for (auto count = chance() % 4; count > 0; count--) act();
+        note("HELP");
+        ask(COAP_PUT, HELP);
+        sim_RunFor(chance() % 2 ? chance() % 300 : 0);
+        for (auto count = chance() % 4; count > 0; count--) act();
         sim_RunFor(chance() % 5000);
-        bearer.isSilent = false;
-        bearer.delayMs = 0;
-        bearer.codes.clear();
+        note("all is well");
+        for (SimBearer* each : {&bearer, &other}) {
+            each->isSilent = false;
+            each->delayMs = 0;
+            each->codes.clear();
+            each->type("service on");
+            each->type("talk off");
+        }
+        if (app.get("bearer/v0/example").starts_with("4")) bearer.join();
         if (chance() % 2 != 0) panel_Do("talk off");  // or he lies on it
-        for (SimApplication* each : {&app, &second}) each->del(INTENT);
-        bearer.type("talk off");
+        ask(COAP_DELETE, INTENT);
         uint32_t ms = 0;
-        for (; ms < HEARD_MS && !carriesHelp(); ms += 100) sim_RunFor(100);
+        for (; ms < HEARD_MS && !carriesHelp(bearer) && !carriesHelp(other); ms += 100)
+            sim_RunFor(100);
+        note("heard after " + std::to_string(ms));
         EXPECT_LT(ms, HEARD_MS) << "nobody hears it";
         panel_Do("talk off");
         app.del(HELP);
         sim_RunFor(OVER_MS);
+        note("over");
         EXPECT_FALSE(callMgr_HasCall());
     }
 
     void expectCalls() {
-        bearer.type("hangup");
+        note("calls");
+        for (SimBearer* each : {&bearer, &other}) {
+            each->lossPercent = 0;
+            each->type("hangup");
+        }
+        bearer.choose();
+        sim_RunFor(3000);
         bearer.printed(1000);
-        bearer.type("call 101");
+        bearer.type("call " + group());
         EXPECT_TRUE(bearer.await("answered"));
         panel_Do("talk on");
         EXPECT_TRUE(bearer.await("talk"));
@@ -97,14 +166,17 @@ struct Scene {
 
     void play() {
         sim_RunFor(3000);
+        other.join();
         bearer.join();
         bearer.choose();
         for (uint32_t round = 0; round < ROUNDS && !testing::Test::HasFailure(); round++) {
-            diary.clear();
+            for (SimBearer* each : {&bearer, &other}) {
+                each->random.seed(chance());
+                each->lossPercent = lossPercent;
+            }
             callForHelp();
             expectCalls();
         }
-        if (testing::Test::HasFailure()) printf("before: %s\n", diary.c_str());
         sim_NewErrors();  // of requests that the bearer didn't answer
     }
 };
@@ -112,9 +184,13 @@ struct Scene {
 }  // namespace
 
 TEST(HelpOnBearerChance, IsHeardWhateverElseIsDoneAtThatMoment) {
-    Personality pages = pages_Default();
-    sim_PutIntoSystem(pages, SIM_DMR);
-    sim_PlaySeeds(3, [&](uint32_t seed) {
-        EXPECT_TRUE(sim_WithNewRadio(pages, [seed] { Scene{std::mt19937(seed)}.play(); }));
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const SimSystem system = seed % 4 == 3 ? SIM_MPT : SIM_DMR;
+        Personality pages = pages_Default();
+        sim_PutIntoSystem(pages, system);
+        const uint32_t lossPercent = seed % 2 != 0 ? 0 : 10;
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            Scene{std::mt19937(seed), system, lossPercent}.play();
+        }));
     });
 }

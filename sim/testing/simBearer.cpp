@@ -13,8 +13,7 @@
 namespace {
 
 struct LateDatagram : TimeoutHolder {
-    CoapPeer from;
-    Datagram datagram;
+    std::function<void()> arrive;
 };
 
 struct {
@@ -22,18 +21,40 @@ struct {
 } self;
 
 void onDue(TimeoutHolder* holder) {
-    const LateDatagram due = *static_cast<LateDatagram*>(holder);
+    const auto arrive = static_cast<LateDatagram*>(holder)->arrive;
     baseLib_TimeoutCancel(holder);
     self.late.remove_if([holder](const LateDatagram& each) { return &each == holder; });
-    coap_ReceiveDatagram(due.from, due.datagram);
+    arrive();
 }
 
 void hold(LateDatagram* datagram, uint32_t ms) { baseLib_TimeoutArm(datagram, ms); }
 
-void sendAfter(SimBearer& bearer, const Datagram& datagram, uint32_t ms) {
-    if (ms == 0) return bearer.server.send(datagram);
-    self.late.push_back({{.callback = onDue}, bearer.server.peer, datagram});
+void arriveAfter(uint32_t ms, const std::function<void()>& arrive) {
+    if (ms == 0) return arrive();
+    self.late.push_back({{.callback = onDue}, arrive});
     osMsg_Call<hold>(TASK_ID_PERS, &self.late.back(), ms);
+}
+
+// Each datagram takes this way, whichever end has sent it.
+void cross(SimBearer& bearer, uint32_t ms, const std::function<void()>& arrive) {
+    enum { LOST, OVERTAKEN, TWICE, FAULTS };
+    constexpr uint32_t LATEST_MS = 300;
+    std::mt19937& random = bearer.random;
+    if (random() % 100 >= bearer.lossPercent) return arriveAfter(ms, arrive);
+    const auto fault = static_cast<uint32_t>(random() % FAULTS);
+    if (fault != LOST) arriveAfter(ms + 1 + random() % LATEST_MS, arrive);
+    if (fault == TWICE) arriveAfter(ms, arrive);
+}
+
+void receive(CoapPeer peer, Datagram* datagram) {
+    coap_ReceiveDatagram(peer, *datagram);
+    delete datagram;
+}
+
+void sendAfter(SimBearer& bearer, const Datagram& datagram, uint32_t ms) {
+    cross(bearer, ms, [peer = bearer.server.peer, datagram] {
+        osMsg_Call<receive>(TASK_ID_PERS, peer, new Datagram(datagram));
+    });
 }
 
 void send(SimBearer& bearer, Datagram datagram) {
@@ -108,7 +129,9 @@ SimBearer::SimBearer(const std::string& id, uint16_t port) : client(port + 1), s
     changed = [this](const std::string& path) { notify(*this, path); };
     server.serves = [this](CoapBytes datagram) {
         if (isSilent) return;
-        osMsg_Call<onDatagram>(TASK_ID_PERS, this, new Datagram(datagram.begin(), datagram.end()));
+        cross(*this, 0, [this, request = Datagram(datagram.begin(), datagram.end())] {
+            osMsg_Call<onDatagram>(TASK_ID_PERS, this, new Datagram(request));
+        });
     };
     start();
 }

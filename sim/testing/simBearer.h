@@ -27,6 +27,8 @@ struct SimBearer : ExampleBearer {
     uint32_t delayMs = 0;
     // So many of a hundred datagrams are lost, late, doubled, or spoiled somewhere.
     uint32_t faultPercent = 0;
+    // So many in either direction are lost, doubled, or overtaken within 0.3 s.
+    uint32_t lossPercent = 0;
     std::mt19937 random;
 
     SimClient client;  // towards the radio's own resources

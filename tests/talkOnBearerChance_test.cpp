@@ -1,0 +1,109 @@
+// Two people talk in a group's call over an outside bearer, whose datagrams get lost or overtake
+// each other. Whoever presses PTT is heard soon, and nobody goes on who has let go.
+#include <random>
+
+#include "platform/osClock.h"
+#include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+
+namespace {
+
+constexpr uint32_t TURNS = 60, HEARD_MS = 5000;
+
+struct Scene {
+    std::mt19937 chance;
+    const char* groupCall;
+    SimApplication app{};
+    SimBearer bearer{};
+
+    void note(const std::string& what) {
+        if (sim_Asked("DIARY", 0) == 0) return;
+        for (const std::string& line : std::exchange(bearer.lines, {}))
+            printf("%11s %s\n", "", line.c_str());
+        printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
+               simPanel_Text().c_str());
+        fflush(stdout);
+    }
+
+    bool isTalking() {
+        const auto talk = example_Decode<api_TalkStatus>(bearer.resources["voice/talk"].payload);
+        constexpr uint32_t TALKING = 3;
+        return talk.state == TALKING;
+    }
+    uint32_t awaitTalk(bool talks) {
+        uint32_t ms = 0;
+        for (; ms < HEARD_MS && isTalking() != talks; ms += 50) sim_RunFor(50);
+        return ms;
+    }
+
+    void happen() {
+        const char* const lines[] = {"talk on", "talk off", "talk off",
+                                     groupCall, "hangup",   "text Hi"};
+        const char* line = lines[chance() % std::size(lines)];
+        note(line);
+        bearer.type(line);
+    }
+
+    void takeTurn() {
+        constexpr uint32_t pauses[] = {0, 50, 300, 1000, 3000};
+        const auto pause = [&] {
+            sim_RunFor(chance() % (1 + pauses[chance() % std::size(pauses)]));
+        };
+        if (chance() % 2) happen();
+        pause();
+        note("key down");
+        panel_Do("talk on");
+        if (chance() % 3) {
+            bearer.type("talk off");
+            uint32_t ms = awaitTalk(true);
+            if (ms == HEARD_MS) {  // a key that is held since before a group's call doesn't count
+                note("presses again");
+                panel_Do("talk off");
+                sim_RunFor(500);
+                panel_Do("talk on");
+                ms = awaitTalk(true);
+            }
+            note("talks after " + std::to_string(ms));
+            EXPECT_LT(ms, HEARD_MS) << "isn't heard";
+        }
+        pause();
+        note("key up");
+        panel_Do("talk off");
+        if (chance() % 2) return pause();
+        const uint32_t ms = awaitTalk(false);
+        note("silent after " + std::to_string(ms));
+        EXPECT_LT(ms, HEARD_MS) << "goes on";
+        sim_RunFor(3000);  // a wish that was lost is repeated, and given back
+        EXPECT_FALSE(isTalking());
+    }
+
+    void play(uint32_t lossPercent) {
+        sim_RunFor(3000);
+        bearer.join();
+        bearer.choose();
+        bearer.random.seed(chance());
+        bearer.lossPercent = lossPercent;
+        for (uint32_t turn = 0; turn < TURNS && !testing::Test::HasFailure(); turn++) takeTurn();
+        bearer.lossPercent = 0;
+        sim_RunFor(10'000);
+        sim_NewErrors();
+    }
+};
+
+}  // namespace
+
+TEST(TalkOnBearerChance, WhoeverPressesPttIsHeardAndWhoeverLetsGoIsSilent) {
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const SimSystem system = seed % 4 < 2 ? SIM_DMR : SIM_MPT;
+        Personality pages = pages_Default();
+        sim_PutIntoSystem(pages, system);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            Scene{std::mt19937(seed), system == SIM_DMR ? "call 101" : "call 14192"}.play(
+                seed % 2 ? 0 : 5);
+        }));
+    });
+}
