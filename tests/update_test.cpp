@@ -90,6 +90,7 @@ struct Shared {
     unsigned offInMs;    // its user switches it off, and on again; 0: he doesn't
     unsigned hands;      // seed of what else he does; 0: nothing
     unsigned operations;
+    unsigned pressesInMs, holdsForMs;  // the orange key, also over a restart
 };
 Shared* shared;
 const char* failingImage;
@@ -144,6 +145,17 @@ void useIt() {
     }
 }
 
+void holdOrangeKey() {
+    constexpr unsigned STEP_MS = 50;
+    static SimEvent hand{.run = [](SimEvent*) { holdOrangeKey(); }};
+    if (shared->holdsForMs == 0) return;
+    simClock_At(&hand, simClock_Now() + osClock_MsToRaw(STEP_MS));
+    unsigned& leftMs = shared->pressesInMs != 0 ? shared->pressesInMs : shared->holdsForMs;
+    const bool isDown = &leftMs == &shared->holdsForMs;
+    leftMs -= std::min(leftMs, STEP_MS);
+    panel_Do(isDown && leftMs != 0 ? "key emergency down" : "key emergency up");
+}
+
 // Starts the radio until the server's work comes to its end in one of the starts.
 std::string serve(const std::function<std::string(UpdateServer&)>& work,
                   const SimLinkManner& manner = {}) {
@@ -153,6 +165,7 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
             if (oneIn != 0) flashCells_Watch(cutWhenDue);
             if (isWorn) norFlash_FailWhen(isOfNewDspImage);
             if (starts == 1 && heldAtRestart != nullptr) panel_Do(heldAtRestart);
+            holdOrangeKey();
             if (end == SIM_RESTARTED && failingImage == nullptr) {
                 sim_RestartRadio();
             } else {
@@ -560,6 +573,23 @@ TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {
         };
         EXPECT_TRUE(serve(callsForHelp).starts_with("Emergency"));
         EXPECT_EQ(serve(inService), NEW_SETTINGS);
+    }
+}
+
+TEST_F(Update, WhoPressesTheOrangeKeyAsItRestartsIsHeardBehindThat) {
+    constexpr uint32_t LAST_MS = 2400, STEP_MS = 200;  // it goes down some 1.8 s after its start
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const Chips sent;
+    for (uint32_t beginMs = 300; beginMs <= LAST_MS; beginMs += STEP_MS) {
+        sent.putBack();
+        *shared = {.pressesInMs = beginMs, .holdsForMs = 1500};
+        const auto callsForHelp = [](UpdateServer& server) {
+            if (shared->operations++ == 0)
+                return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+            sim_RunFor(30'000);
+            return simPanel_Text();
+        };
+        EXPECT_TRUE(serve(callsForHelp).starts_with("Emergency")) << beginMs;
     }
 }
 

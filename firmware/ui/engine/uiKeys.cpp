@@ -10,6 +10,8 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -24,6 +26,7 @@
 namespace {
 
 constexpr uint32_t HELD_MS = 1000;
+constexpr uint32_t GOES_ON_MS = 10;  // a press that a restart has interrupted
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
 constexpr uint32_t CHOICE_MS = 250;        // for PERS to take up a channel, a group or a unit
@@ -291,11 +294,18 @@ bool isBetweenServices() {
     return state == MMI_WELCOME || state == MMI_FAULT || state == MMI_SWITCHING_OFF;
 }
 
+// The emergency key is down, but not for long enough yet. A restart doesn't make its user begin
+// anew.
+uint8_t& asksForHelp() {
+    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->asksForHelp;
+}
+
 void onHeld(uintptr_t index) {
     const PwEventScope scope;
     Hold& hold = self.holds[index];
     if (!hold.row || osTimer_IsRunning(hold.timer)) return;  // released or pressed again meanwhile
     const KeyRow& row = *std::exchange(hold.row, nullptr);
+    if (row.key == UI_KEY_EMERGENCY) asksForHelp() = false;
     self.held |= 1u << row.key;
     act(row, UI_KEY_HELD);
     if (row.key == UI_KEY_EMERGENCY && isBetweenServices())
@@ -308,8 +318,12 @@ void press(const KeyRow& row) {
     Hold& hold = self.holds[index];
     if (!hold.timer) hold.timer = osTimer_CreateCallbackArg(postHeld, index);
     hold.row = &row;
-    if (row.key == UI_KEY_EMERGENCY) self.asksForHelp = uiState_Emergency() == UI_EMERGENCY_NONE;
-    osTimer_Start(hold.timer, HELD_MS);
+    uint32_t ms = HELD_MS;
+    if (row.key == UI_KEY_EMERGENCY) {
+        self.asksForHelp = uiState_Emergency() == UI_EMERGENCY_NONE;
+        if (std::exchange(asksForHelp(), self.asksForHelp)) ms = GOES_ON_MS;
+    }
+    osTimer_Start(hold.timer, ms);
     self.down |= 1u << row.key;
     self.held &= ~(1u << row.key);
     widget_StopWaitTimer();
@@ -321,6 +335,7 @@ void release(const KeyRow& row) {
     if (hold.row == &row) {
         hold.row = nullptr;
         osTimer_Stop(hold.timer);
+        if (row.key == UI_KEY_EMERGENCY) asksForHelp() = false;
     }
     self.down &= ~(1u << row.key);
     widget_StopWaitTimer();
@@ -357,7 +372,11 @@ void key_Start() {
     inp_SetListener(onInput);
     // Whoever calls for help doesn't notice that the radio has started under his finger. A button
     // that is down counts as an inactive input.
-    if (periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE) onInput(EMERGENCY_INPUT, false);
+    if (periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE) {
+        onInput(EMERGENCY_INPUT, false);
+    } else {
+        asksForHelp() = false;
+    }
     sel_SetListener(onSelector);
 }
 
