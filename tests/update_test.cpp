@@ -983,6 +983,28 @@ struct UpdatedRadio {
         hasWayBack = false;
     }
 
+    // Its manifest and half of a file, as another one comes in between, or the server goes away.
+    void isHalfSent(const Offer& offer, const Offer& next) {
+        if (&offer == active || &offer == ready || &next == active) return;
+        const std::string complaint = serve([&](UpdateServer& server) {
+            bool isCrossed = false;
+            EXPECT_EQ(server_Send(server, offer.update.files[0]), "");
+            if (&next == &offer) server.link.patienceMs = 3000;
+            const std::string end =
+                server_Send(server, offer.update.files[1], [&](size_t done, size_t all) {
+                    if (done < all / 2 || std::exchange(isCrossed, true)) return;
+                    if (&next == &offer) return simUpdates_LoseLink(90'000);
+                    UpdateServer other = server;
+                    EXPECT_EQ(server_Send(other, next.update.files[0]), "");
+                });
+            sim_RunFor(40'000);
+            return end;
+        });
+        const bool isWhole = complaint.empty() && &next == &offer && offer.update.files.size() == 2;
+        ready = isWhole ? &offer : nullptr;
+        hasWayBack = false;
+    }
+
     void isProgrammed(uint32_t hz) {
         Personality pages = simUpdates_Pages(), after = pages;
         pages.set(channel_receiveHz, 1, 0, now.hz);
@@ -1026,7 +1048,7 @@ struct UpdatedRadio {
 
     void live() {
         const auto lot = [this](unsigned count) { return static_cast<unsigned>(chance() % count); };
-        const unsigned event = lot(11);
+        const unsigned event = lot(13);
         const Offer* usual = event < 2 ? nullptr : event < 5 || event == 9 ? ready : active;
         const Offer& offer = usual && lot(4) != 0 ? *usual : offers[lot(std::size(offers))];
         const unsigned cut = lot(2) == 0 ? 0 : 1 + lot(1u << lot(10));
@@ -1072,6 +1094,9 @@ struct UpdatedRadio {
                     server_RollBack(server, offer.manifest(), 20'000);
                 });
                 return goesBack(&offer);
+            case 11:
+            case 12:
+                return isHalfSent(offer, offers[lot(std::size(offers))]);
         }
     }
 
