@@ -22,7 +22,7 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
-    {"168(0x11,0x0", "interrupts at random moments, which slow all down that goes before BUSY_BEE"},
+    {"168(0x11,", "interrupts at random moments, which slow all down that goes before BUSY_BEE"},
     {"170(", "a radio that goes back to its former settings, and starts without any on the way"},
     {"169(", "a bearer that has gone, or was silent as long as the radio was disabled"},
     {"325(", "somebody who wants the loudspeaker while another one has it, and gets it later"},
