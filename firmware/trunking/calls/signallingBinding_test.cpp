@@ -72,6 +72,13 @@ TEST(SignallingBinding, WhatNobodyHasAnsweredGoesOnInTheOtherSignalling) {
             simSignalling_Asked();
             simSignalling_Told();
         }
+
+        // It isn't made minutes later, when he no longer thinks of it.
+        callMgr_SwitchSignalling(TRUNK_MODE_MPT);
+        simSignalling_Service(CHANNEL_SERVICE_NONE);
+        sim_RunFor(61'000);
+        EXPECT_EQ(simSignalling_Told(), "no service ");
+        EXPECT_FALSE(callMgr_HasCall());
     });
 }
 
