@@ -21,6 +21,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 
@@ -1179,6 +1180,29 @@ TEST(DmrCalls, SpeechWakesARepeaterThatSleepsWhileAnOwnTextAwaitsItsAnswer) {
         };
         const auto hears = [talksAtMs] { EXPECT_TRUE(simDmr_HearsAt(talksAtMs + 700)); };
         sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sends), simDmr_Radio(SIM_DMR_REPEATER, hears)});
+    }
+}
+
+TEST(DmrCalls, WhoTalksOrWritesToAllAsARepeaterFallsAsleepReachesThem) {
+    const SimSite repeater("repeater");
+    for (uint32_t ms = 13'120; ms <= 13'320; ms += 40) {
+        const auto listens = [&] {
+            simDmr_Talk(4000, 5000);
+            EXPECT_TRUE(simDmr_HearsAt(ms + 800)) << ms;
+        };
+        const auto talks = [&] { simDmr_Talk(ms, ms + 1000); };
+        const auto reads = [&] {
+            simDmr_Talk(4000, 5000);
+            sim_RunUntil(ms + 2000);
+            EXPECT_NE(simPanel_Text().find("Hello"), std::string::npos) << ms;
+        };
+        const auto writes = [&] {
+            sim_RunUntil(ms);
+            SimApplication().sendText("dmr-group:101", "Hello");
+            sim_RunFor(2000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, listens), simDmr_Radio(SIM_DMR_REPEATER, talks)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, reads), simDmr_Radio(SIM_DMR_REPEATER, writes)});
     }
 }
 

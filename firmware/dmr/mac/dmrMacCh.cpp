@@ -69,6 +69,7 @@ constinit struct {
     TimeoutHolder levelWait{.callback = onLevelMissing};
 
     bool hasSync;
+    bool isIdle;
     uint16_t syncParameter = FIRST_SYNC_PARAMETER;
     uint16_t colourCode = DMR_NO_COLOUR_CODE;
     TimeoutHolder syncWait{.callback = onSyncMissing};
@@ -279,7 +280,7 @@ void dmrMacCh_Start(const DmrChannelParams& params) {
     }
     self.slots = params.channelWord & DMR_SLOTS;
     self.change = {};
-    self.hasSync = false;
+    self.hasSync = self.isIdle = false;
     self.stopReported = true;
     self.colourCode = DMR_NO_COLOUR_CODE;
     self.syncParameter = FIRST_SYNC_PARAMETER;
@@ -304,6 +305,7 @@ void dmrMacCh_RemoveTimeslot(uint16_t slots) { askForChange(slots, false); }
 bool dmrMacCh_IsIdle() { return self.state == IDLE; }
 bool dmrMacCh_TakesJobs() { return self.state == RUNS || self.state == WORKS; }
 bool dmrMacCh_HasSync() { return self.hasSync; }
+bool dmrMacCh_IsRepeaterIdle() { return self.isIdle; }
 uint16_t dmrMacCh_ChannelWord() { return wordOf(self.slots); }
 DmrChannelMode dmrMacCh_Mode() { return self.params.mode; }
 
@@ -385,6 +387,7 @@ void dmrMacCh_OnBurst(uint16_t slots, DmrTiming timing, const DmrBurst& burst, b
         self.params.mode == DMR_MODE_WITH_REVERSE_CHANNEL || burst.type == DMR_BURST_SHORT_LC;
     const uint16_t channelWord = wordOf(ofChannel ? self.slots : slots);
     if (burst.type != DMR_BURST_EMBEDDED_LC && burst.type != DMR_BURST_SHORT_LC) {
+        self.isIdle = burst.type == DMR_BURST_IDLE;
         dmrMac_ReportChannelEvent(channelWord, bad ? DMR_CH_BAD_BURST : DMR_CH_BURST);
     }
     if (!bad) dmrMacRx_Dispatch({burst, channelWord, timing});

@@ -19,6 +19,7 @@ namespace {
 constexpr uint16_t DSP_NO_ACCESS = 6;
 
 constexpr uint32_t URGENT_WAIT_MS = 60;
+constexpr uint8_t MOST_WAKE_UPS = 2;  // for one job
 
 void onUrgentWaitOver(TimeoutHolder*);
 
@@ -172,9 +173,37 @@ void run(DmrTxEvent event) {
     if (result != DMR_JOB_GOES_ON) end(result);
 }
 
+bool mayWakeRepeater(const DmrTxJob& job) {
+    const bool isWanted = !job.isEnding && self.cancelReason == DMR_CANCEL_NONE;
+    return isWanted && job.wakeUps < MOST_WAKE_UPS && job.kind != DMR_PDU_PREAMBLES &&
+           dmrWakeUp_IsSet() && dmrMacCh_Mode() == DMR_MODE_REPEATER;
+}
+
+// The job stays in the queue, and begins anew behind the wake-up.
+void wakeRepeater() {
+    self.active->wakeUps++;
+    deactivate();
+    DmrTxJob wakeUp{};
+    wakeUp.kind = DMR_PDU_PREAMBLES;
+    wakeUp.channelWord = dmrMacCh_ChannelWord();
+    wakeUp.rank = DMR_RANK_FIRST;
+    insert(wakeUp);
+}
+
+// Whoever has asked waits for them.
+bool isAnswer(const DmrTxJob& job) {
+    const bool isRequest = job.flags & DMR_DATA_CONFIRMED;
+    return job.kind == DMR_PDU_RESPONSE || (job.kind == DMR_PDU_CSBK && !isRequest);
+}
+// A repeater that has nothing to do falls asleep at any moment, which the radio notices too late.
+bool mayFallAsleep(const DmrTxJob& job) {
+    return dmrMacCh_IsRepeaterIdle() && job.wakeUps == 0 && !isAnswer(job) && mayWakeRepeater(job);
+}
+
 void begin(DmrTxJob* job) {
     self.active = job;
     self.awaitsResponse = false;
+    if (mayFallAsleep(*job)) return wakeRepeater();
     resetSender(*job);
     run(DMR_TX_START);
 }
@@ -223,23 +252,6 @@ void cancelActive(DmrCancelReason reason) {
     if (self.cancelReason != DMR_CANCEL_NONE) return;
     self.cancelReason = reason == DMR_CANCEL_NONE ? DMR_CANCEL_CHANNEL_STOPS : reason;
     dmrMacTx_PostEvent(DMR_TX_CANCEL);
-}
-
-bool mayWakeRepeater(const DmrTxJob& job) {
-    const bool isWanted = !job.isEnding && self.cancelReason == DMR_CANCEL_NONE;
-    return isWanted && !job.hasWoken && job.kind != DMR_PDU_PREAMBLES && dmrWakeUp_IsSet() &&
-           dmrMacCh_Mode() == DMR_MODE_REPEATER;
-}
-
-// The job stays in the queue, and begins anew behind the wake-up.
-void wakeRepeater() {
-    self.active->hasWoken = true;
-    deactivate();
-    DmrTxJob wakeUp{};
-    wakeUp.kind = DMR_PDU_PREAMBLES;
-    wakeUp.channelWord = dmrMacCh_ChannelWord();
-    wakeUp.rank = DMR_RANK_FIRST;
-    insert(wakeUp);
 }
 
 }  // namespace

@@ -19,7 +19,7 @@ struct DmrTxJob : DmrDataJob {
     // The queue's own.
     uint16_t id;
     bool isEnding;  // speech, whose end has been asked for
-    bool hasWoken;  // the repeater
+    uint8_t wakeUps;  // of the repeater
     DmrTxJob* next;
 };
 
