@@ -9,9 +9,11 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/messages/dmrLinks.h"
+#include "platform/osClock.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -137,8 +139,8 @@ struct ChannelDay {
     SimApplication app;
     std::string done;
 
-    void doAnything() {
-        const std::string deed = deeds[chance() % std::size(deeds)];
+    void doAnything(std::span<const char* const> choice = deeds) {
+        const std::string deed = choice[chance() % choice.size()];
         done += deed + "; ";
         if (deed[0] == ':') return port.send(deed.substr(1));
         if (deed[0] != '/') return static_cast<void>(panel_Do(deed.c_str()));
@@ -184,5 +186,73 @@ TEST(DisabledChance, AStunnedRadioSendsNothingOnItsChannel) {
                 mayTalkMs -= std::min(mayTalkMs, ms);
             }
         }));
+    });
+}
+
+// --- And back again
+
+TEST(DisabledChance, ARadioThatIsEnabledAgainOverDmrWorksAsBefore) {
+    static constexpr const char* deeds[] = {"key talk down",
+                                            "key talk up",
+                                            "line 32 1",
+                                            "line 32 0",
+                                            "key emergency down",
+                                            "key emergency up",
+                                            ":f91",
+                                            ":f90",
+                                            ":c",
+                                            ":d72002",
+                                            ":d912002",
+                                            ":d922002",
+                                            ":d98200201",
+                                            ":s0500002002Hello",
+                                            "/voice/v0/talk/intent",
+                                            "/emergency/v0/intent"};
+    constexpr uint32_t DISABLES_MS = 6000, ENABLES_MS = 20'000, TALKS_MS = 50'000;
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        std::mt19937 chance(seed);
+        const SimDmrChannel channel = chance() % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
+        const SimSite repeater("repeater");
+        const auto dispatcher = [&] {
+            sim_RunUntil(ENABLES_MS - 1000);
+            simPanel_Press("left");  // an alarm's signal would hold the order up
+            sim_RunUntil(ENABLES_MS);
+            SimController().ask("d942002");
+            simDmr_Talk(TALKS_MS, TALKS_MS + 2000);
+            EXPECT_TRUE(simDmr_HearsAt(TALKS_MS + 9500));
+            sim_RunFor(1000);
+            sim_NewErrors();
+        };
+        const auto victim = [&] {
+            ChannelDay day{chance};
+            const auto acts = [&](uint32_t untilMs) {
+                while (osClock_Milliseconds() < untilMs) {
+                    day.doAnything(deeds);
+                    sim_RunFor(chance() % 1500);
+                }
+            };
+            acts(DISABLES_MS + chance() % 1000);
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS,
+                                            chance() % 2 ? RADIO_STUNNED : RADIO_KILLED);
+            acts(ENABLES_MS + 5000);
+            EXPECT_FALSE(radioSvc_IsStunnedOrKilled()) << day.done;
+            for (const char* end : {"key talk up", "line 32 0", "key emergency up"}) panel_Do(end);
+            day.app.del("voice/v0/talk/intent");
+            day.app.del("emergency/v0/intent");
+            day.port.send("f90");
+            sim_RunFor(5000);
+            day.port.send("c");
+            EXPECT_TRUE(simDmr_HearsAt(TALKS_MS + 1500)) << day.done;
+            simDmr_Talk(TALKS_MS + 8000, TALKS_MS + 10'000);
+            sim_RunFor(1000);
+            sim_NewErrors();
+        };
+        const auto obeys = [](Personality& pages) {
+            for (const ParamField field :
+                 {profile_inhibitAllowed, profile_inhibitObeyed, profile_uninhibitObeyed})
+                pages.set(field, SIM_DMR_PROFILE, 0, 1);
+        };
+        sim_Fleet({simDmr_Radio(channel, dispatcher, obeys), simDmr_Radio(channel, victim, obeys)},
+                  seed);
     });
 }
