@@ -166,8 +166,9 @@ void attempt() {
         return finish(ON_REFUSAL, TRUNK_ACTIVITY_REFUSED);
     }
     // The next signalling is just starting. An emergency asks it by itself.
+    const bool hasSignalling = callMgr_IsRunning() || callMgr_IsStopPending();
     const bool mayWait = self.current->priority != TRUNK_PRIORITY_EMERGENCY_CALL;
-    if (!callMgr_IsRunning() && mayWait) return step(ON_MOVE);
+    if (!hasSignalling && mayWait) return step(ON_MOVE);
     if (waitsForService() || !self.current->start()) return step(ON_FAILURE);
     osTimer_Start(self.timer, SETUP_MS);
 }
