@@ -310,6 +310,27 @@ TEST(TrunkedEmergencies, CallAsOftenAsOthersIfNobodyTakesTheirStatus) {
     });
 }
 
+TEST(TrunkedEmergencies, CallTheirGroupAlsoWhereAnotherEmergencyCallIsStillToBegin) {
+    constexpr struct {
+        const char *text, *call, *help;
+    } cases[] = {{"810007D000F748656C6C6F", "*9*2000", "to 101, group call, emergency"},
+                 {"810100C700F748656C6C6F", "*9*39", "to 1/6000, special"}};
+    for (size_t i = 0; i < std::size(sites); i++) {
+        const SimSite site(sites[i].site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            radio.send(cases[i].text);
+            radio.listen(100);
+            radio.dial(cases[i].call);
+            radio.listen(100);
+            app.put(INTENT);
+            EXPECT_TRUE(radio.awaitSite(site, cases[i].help)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(sites[i].system, {part});
+    }
+}
+
 // "Call cancelled" would sound as if nobody heard its user any more.
 TEST(TrunkedEmergencies, StayOnTheDisplayIfATextCantBeSentMeanwhile) {
     const SimSite site("dmr");

@@ -254,12 +254,15 @@ void callMgr_WithdrawWaitingCall() {
 
 void callMgr_ClaimUrgent() { self.isUrgentClaimed = true; }
 
-void callMgr_EndEmergencyCall() {
+bool callMgr_WithdrawEmergencyCall() {
     ActivityClient* client = self.modules[MODULE_EMERGENCY].client;
-    if (callMgr_HasRequest(client)) {
-        callMgr_ReleaseActivity(client);
-        return;
-    }
+    if (!callMgr_HasRequest(client)) return false;
+    callMgr_ReleaseActivity(client);
+    return true;
+}
+
+void callMgr_EndEmergencyCall() {
+    if (callMgr_WithdrawEmergencyCall()) return;
     // The event ends any other call for the user, who would be surprised if it went out later.
     for (const ModuleId id : {MODULE_NORMAL, MODULE_TWO_PARTY, MODULE_URGENT})
         callMgr_ReleaseActivity(self.modules[id].client);

@@ -12,9 +12,10 @@ TrunkOutcome callMgr_RequestNormalCall(const TrunkCallRecord& record, bool fromT
 TrunkOutcome callMgr_RequestEmergencyCall(const TrunkCallRecord& record, bool fromTerminal);
 TrunkOutcome callMgr_RequestUrgentCall(const TrunkCallRecord& record);
 TrunkOutcome callMgr_RequestTwoPartyCall(const TrunkCallRecord& record);
-void callMgr_WithdrawWaitingCall();  // the user has hung up before its turn came
-void callMgr_EndEmergencyCall();     // TRUNK_EVENT_EMERGENCY_OVER follows, also if there is none
-void callMgr_ClaimUrgent();          // the end of this emergency call doesn't silence the radio
+void callMgr_WithdrawWaitingCall();    // the user has hung up before its turn came
+bool callMgr_WithdrawEmergencyCall();  // false: there is none
+void callMgr_EndEmergencyCall();       // TRUNK_EVENT_EMERGENCY_OVER follows, also if there is none
+void callMgr_ClaimUrgent();            // the end of this emergency call doesn't silence the radio
 
 // `data` is UTF-8; `text` is what the display shows meanwhile.
 TrunkOutcome callMgr_SendShortData(std::span<const uint8_t> data, TrunkAddress address,

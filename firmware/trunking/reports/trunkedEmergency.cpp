@@ -593,6 +593,8 @@ void emerg_OnRadioFree() {
         callMgr_OpClear();
         return;
     }
+    // One that is still to begin would be taken for the own call, and may be for somebody else.
+    if (!countsDown && callMgr_WithdrawEmergencyCall()) return;
     self.wish = WISH_NONE;
     emerg_Dispatch(countsDown ? EMERG_EV_TRIGGER : EMERG_EV_START);
 }
