@@ -211,6 +211,22 @@ TEST(TrunkedEmergencies, GoOnWhereTheirSiteMovesTo) {
     sim_TrunkedFleet(SIM_DMR, {part, alsoInNeed});
 }
 
+// Its idle timeslot is no sign that anybody has ended the call.
+TEST(TrunkedEmergencies, GoOnWhereAnotherSiteIsHeardOnTheSameChannel) {
+    SimSite lost("dmr"), next("dmr", 2);
+    for (const char* line : {"level -140", "answer ignore", "move 5"}) next.type(line);
+    const auto caller = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(5000);
+        for (const char* line : {"level -140", "answer ignore"}) lost.type(line);
+        for (const char* line : {"level -60", "answer accept"}) next.type(line);
+        EXPECT_TRUE(radio.awaitSite(next, "TV_GRANT 2001 to 101", 15'000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {caller});
+}
+
 // On an analog channel only silence tells that the site is out of reach.
 TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
     const SimSite lost("mpt"), next("mpt", 2);

@@ -205,7 +205,8 @@ void hear(const AirMessage& message) {
     }
     const AirHearing hearing = air_HearingOf(message, self.receiveHz, air_Sender());
     if (hearing == AIR_UNHEARD || hearing == AIR_DROWNED || isBeyondModems()) return;
-    if (message.type != AIR_TONE && listen().level < LEVEL_MODEMS) return;
+    const auto level = static_cast<int16_t>(uint16_t{message.level});
+    if (message.type != AIR_TONE && level < LEVEL_MODEMS) return;
     switch (message.type) {
         case AIR_TONE:
             hearTone(message);

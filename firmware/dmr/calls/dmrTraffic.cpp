@@ -415,12 +415,14 @@ void enterCleanup() {
     if (!closeLink()) dmrTch_Event(TCH_ON_DONE);
 }
 
-// Who calls for help calls again if nobody has ended his call.
+// Who calls for help calls again if nobody has ended his call. A timeslot that is idle, or somebody
+// else's, may belong to a site that has started anew, or to the next one on the same channel.
 TrunkEvent endOf(const CallState& call) {
     if (call.offered) return TRUNK_EVENT_OUTRANKED;
     const bool callsForHelp = (self.grant.emergency && dmrTch_IsOwnCall()) || dmrTch_IsOwnHelp();
-    const bool endedByNobody =
-        call.end.site == SITE_IS_LOST || call.end.reason == TERM_CLEAR_TOO_LONG;
+    const bool endedByNobody = call.end.site == SITE_IS_LOST ||
+                               call.end.reason == TERM_CLEAR_TOO_LONG ||
+                               call.end.reason == TERM_CLEAR_BY_OTHER;
     return callsForHelp && endedByNobody ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
