@@ -1,0 +1,249 @@
+// Three or four people on a DMR channel without a site. They talk to their group and to each other,
+// write, check and alert, often at the same moment. Whoever talks alone is heard by those whom he
+// talks to, and no text is said to have arrived that hasn't.
+#include <sys/mman.h>
+
+#include <random>
+
+#include "pers/interface/callMessages.h"
+#include "sim/board/panel.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
+
+namespace {
+
+constexpr unsigned FEWEST = 3, MOST = 4, MOST_TEXTS = 100;
+constexpr uint32_t FIRST_UNIT = 2001;
+constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
+constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
+constexpr uint32_t NOTICED_MS = 1500, SUPERFRAME_MS = 400, SILENT_MS = 2000;
+
+struct Told {  // to the others by each radio
+    uint32_t talksSinceMs, talkedMs;
+    bool toGroup;
+    uint32_t destination;
+    unsigned texts;  // written; by their numbers:
+    bool isSaidToArrive[MOST_TEXTS];
+    unsigned come[MOST_TEXTS];
+};
+using Table = Told[MOST];
+
+struct Person {
+    Table& table;
+    unsigned self, people;
+    SimDmrChannel channel;
+    std::mt19937 chance;
+    SimController port{};
+    bool awaitsReport = false;  // on his latest text
+    uint32_t heardAllMs = 0;
+
+    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
+    std::string another() {
+        return std::to_string(FIRST_UNIT + (self + 1 + any(people - 1)) % people);
+    }
+
+    void note(const std::string& what) const {
+        if (sim_Asked("DIARY", 0) == 0) return;
+        printf("%9.3f  %u  %s\n", fleetUser_NowMs() / 1000.0, self + 1, what.c_str());
+        fflush(stdout);
+    }
+    void send(const std::string& command) {
+        note("> " + command);
+        port.send(command);
+    }
+    void panel(const char* command) {
+        note(std::string("> ") + command);
+        panel_Do(command);
+    }
+    void press(const char* key) {
+        note(std::string("> presses ") + key + " at " + simPanel_Text());
+        simPanel_Press(key);
+    }
+
+    // --- Texts: their writer's number and their own
+
+    void write(const std::string& unit) {
+        Told& own = table[self];
+        if (awaitsReport || own.texts == MOST_TEXTS) return;
+        awaitsReport = true;
+        const std::string text = std::to_string(self) + "." + std::to_string(own.texts++) + ".";
+        note("> writes " + text + " to " + unit);
+        simDmr_SendText(ChannelEntry{channel}, static_cast<uint32_t>(atoi(unit.c_str())), text);
+    }
+    void overhear(const TaskMessageBody& body) {
+        if (const auto* text = sim_As<TextReceived>(body)) {
+            const std::string words(text->text.text, text->text.length);
+            note("  reads " + words);
+            const auto writer = static_cast<unsigned>(atoi(words.c_str()));
+            const auto number = static_cast<unsigned>(atoi(&words[words.find('.') + 1]));
+            if (writer < people && number < MOST_TEXTS) table[writer].come[number]++;
+        } else if (const auto* result = sim_As<TextResult>(body)) {
+            note("  outcome " + std::to_string(result->outcome));
+            if (result->outcome < TEXT_SENT || result->outcome == TEXT_HAS_COME) return;
+            if (!awaitsReport) ADD_FAILURE() << "a second outcome";
+            awaitsReport = false;
+            if (result->outcome == TEXT_DELIVERED)
+                table[self].isSaidToArrive[table[self].texts - 1] = true;
+        }
+    }
+
+    // --- Speech
+
+    void watchOwnSpeech() {
+        static const Mouth air = mouth_Connected();
+        static Person* he;
+        he = this;
+        Mouth mouth = air;
+        mouth.burst = [](const AirBurst& burst) {
+            constexpr uint8_t SPEECH = 16, TO_GROUP = 0, TO_UNIT = 3;
+            const uint32_t ms = fleetUser_NowMs();
+            Told& own = he->table[he->self];
+            const uint8_t* lc = burst.content;
+            if (burst.type == SPEECH && (lc[0] == TO_GROUP || lc[0] == TO_UNIT)) {
+                if (ms > own.talkedMs + SUPERFRAME_MS) own.talksSinceMs = ms;
+                own.talkedMs = ms;
+                own.toGroup = lc[0] == TO_GROUP;
+                own.destination = static_cast<uint32_t>(lc[3] << 16 | lc[4] << 8 | lc[5]);
+            }
+            air.burst(burst);
+        };
+        mouth_Connect(mouth);
+    }
+    // Somebody who talks to him, alone, and goes on.
+    const Told* talker() const {
+        const uint32_t ms = fleetUser_NowMs();
+        const Told* found = nullptr;
+        for (unsigned who = 0; who < people; who++) {
+            const Told& told = table[who];
+            if (told.talkedMs == 0 || ms > told.talkedMs + SILENT_MS) continue;
+            if (found || who == self) return nullptr;
+            found = &told;
+        }
+        const bool goesOn = found && ms < found->talkedMs + SUPERFRAME_MS;
+        return goesOn && (found->toGroup || found->destination == FIRST_UNIT + self) ? found
+                                                                                     : nullptr;
+    }
+    void checkEar() {
+        const uint32_t ms = fleetUser_NowMs();
+        const std::string audio = audioPage_Text();
+        const Told* told = talker();
+        const bool isRight = !told || audio.find("DMR") != std::string::npos ||
+                             audio.find("alert") != std::string::npos;
+        if (isRight) heardAllMs = ms;
+        if (ms <= std::max(heardAllMs, told ? told->talksSinceMs : 0) + NOTICED_MS) return;
+        ADD_FAILURE() << ms << ": " << self + 1 << " doesn't hear " << told - &table[0] + 1 << ": "
+                      << audio << simPanel_Text();
+        heardAllMs = UINT32_MAX - NOTICED_MS;
+    }
+
+    void waitUntil(uint32_t ms) {
+        while (fleetUser_NowMs() < ms) {
+            sim_RunFor(40);
+            checkEar();
+        }
+    }
+    void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
+    void waitForMoment() {
+        uint32_t ms = fleetUser_NowMs() + any(6000);
+        if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(300);
+        waitUntil(ms);
+    }
+    void talk(uint32_t ms) {
+        panel("key talk down");
+        wait(ms);
+        panel("key talk up");
+    }
+
+    void play(uint32_t seed);
+    void examine();
+};
+
+struct Deed {
+    unsigned weight;
+    void (*perform)(Person& he);
+};
+constexpr Deed deeds[] = {
+    {8, [](Person& he) { he.talk(he.any(3) ? he.any(5000) : he.any(300)); }},
+    {3,
+     [](Person& he) {
+         he.send("d7" + he.another());
+         he.wait(he.any(2500));
+         he.talk(he.any(4000));
+     }},
+    {4, [](Person& he) { he.write(he.another()); }},
+    {2, [](Person& he) { he.send("d91" + he.another()); }},
+    {2, [](Person& he) { he.send("d92" + he.another()); }},
+    {2, [](Person& he) { he.send("d98" + he.another() + "01"); }},
+    {3, [](Person& he) { he.press(he.any(3) ? "left" : "right"); }},
+    {2, [](Person& he) { he.send("c"); }},
+};
+
+void Person::play(uint32_t seed) {
+    std::mt19937 fashion(seed);  // no day has everything
+    std::vector<unsigned> weights;
+    for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
+    std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
+    for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
+        deeds[deed(chance)].perform(*this);
+}
+
+void Person::examine() {
+    panel("key talk up");
+    waitUntil(ARE_FREE_MS - 8000);
+    press("left");
+    send("c");
+    waitUntil(ARE_FREE_MS);
+    EXPECT_FALSE(awaitsReport) << "he still waits to hear of his text";
+    const Told& own = table[self];
+    for (unsigned i = 0; i < own.texts; i++) {
+        EXPECT_TRUE(own.come[i] != 0 || !own.isSaidToArrive[i])
+            << "his text " << i << " hasn't come";
+        EXPECT_LE(own.come[i], 1u) << "his text " << i;
+    }
+    for (unsigned turn = 0; turn < people; turn++) {
+        const uint32_t ms = ARE_FREE_MS + turn * TURN_MS;
+        waitUntil(ms);
+        if (turn == self) panel("key talk down");
+        waitUntil(ms + 1500);
+        if (turn == self) panel("key talk up");
+        if (turn != self) {
+            EXPECT_NE(audioPage_Text().find("DMR"), std::string::npos)
+                << "he doesn't hear " << turn + 1 << ": " << audioPage_Text() << simPanel_Text();
+        }
+    }
+    waitUntil(ARE_FREE_MS + people * TURN_MS);
+}
+
+}  // namespace
+
+TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        void* memory =
+            mmap(nullptr, sizeof(Table), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+        ASSERT_NE(memory, MAP_FAILED);
+        Table& table = *static_cast<Table*>(memory);
+        const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
+        const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
+        const SimSite repeater("repeater");
+        std::vector<FleetRadio> radios;
+        for (unsigned self = 0; self < people; self++) {
+            const auto work = [&, self] {
+                std::seed_seq seeds{seed, self};
+                Person he{table, self, people, channel, std::mt19937(seeds)};
+                sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
+                he.watchOwnSpeech();
+                he.waitUntil(BEGINS_MS);
+                he.play(seed);
+                he.examine();
+                sim_OverhearPers([](const TaskMessageBody&) {});
+            };
+            radios.push_back(simDmr_Radio(channel, work));
+        }
+        sim_Fleet(radios, seed);
+        munmap(memory, sizeof(Table));
+    });
+}
