@@ -916,6 +916,31 @@ TEST(Emergency, TwoAtTheSameMomentAreBothHeard) {
     }
 }
 
+// Whoever has talked lets both others talk before he does so again.
+TEST(Emergency, ThreeTakeTurnsWithTheMicrophone) {
+    constexpr uint32_t TURN_MS = 5000;  // a call is shorter
+    const auto victim = [](uint32_t atMs) {
+        return [atMs] {
+            SimController port;
+            startOn(port, "g010005");
+            sim_RunUntil(atMs);
+            port.send("f20");
+            uint32_t talksMs = 0, hearsMs = 0, ownTurns = 0, othersTurns = 0;
+            while (osClock_Milliseconds() < 130'000 && ownTurns < 2) {
+                sim_RunFor(100);
+                talksMs = rfBlock_OnAir().keyed ? talksMs + 100 : 0;
+                hearsMs = scene_Heard() != "nothing" ? hearsMs + 100 : 0;
+                ownTurns += talksMs == TURN_MS;
+                othersTurns += hearsMs == TURN_MS && ownTurns == 1;
+            }
+            EXPECT_EQ(ownTurns, 2);
+            EXPECT_GE(othersTurns, 2);
+            sim_RunUntil(130'000);
+        };
+    };
+    sim_Fleet({{victim(6000)}, {victim(6900)}, {victim(7700)}});
+}
+
 namespace {
 
 std::function<void()> callsForHelpAt(uint32_t ms, const char* channel) {

@@ -1,6 +1,7 @@
 #include "pers/calls/receivedEvent.h"
 
 #include <algorithm>
+#include <span>
 
 #include "cp/channel/presentChannel.h"
 #include "pers/calls/callSessions.h"
@@ -186,7 +187,10 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     if (isAnswer(event, call)) return;
     classify(event, call);
     if (call.subKind == CALL_IN_EMERGENCY || call.subKind == CALL_IN_EMERGENCY_TO_GROUP) {
-        emergencyTurn_OnOthersCall();
+        uint32_t caller = call.caller.number;
+        for (const uint8_t digit : std::span(call.caller.digits, call.caller.length))
+            caller = caller * 16 + digit;
+        emergencyTurn_OnOthersCall(caller);
     }
 
     // His earlier calls are out of date. This one may be missed at once, where an alarm rings.

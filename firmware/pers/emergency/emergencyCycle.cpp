@@ -1,5 +1,6 @@
 #include "pers/emergency/emergencyCycle.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "cp/task/radioEvents.h"
@@ -94,7 +95,9 @@ void emergencyCycle_Finish() {
 void emergencyCycle_StartPause() {
     if (self.state != CYCLE_SENT) return;
     self.state = CYCLE_LISTENS;
-    const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000;
+    // Each of them has his turn before one's own next one.
+    const uint32_t turns = std::max(emergencyTurn_OthersInNeed(), 1u);
+    const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000 * turns;
     osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs));
 }
 

@@ -20,7 +20,10 @@ constexpr uint32_t FIRST_TURN_MS = 500, FIRST_SPREAD_MS = 2000;  // until it is 
 
 constinit struct {
     uint32_t waitedMs;
-    std::optional<uint64_t> othersCallMs;
+    struct {
+        uint32_t caller;
+        std::optional<uint64_t> callMs;
+    } others[2];   // the latest one first
     bool isLater;  // than another one in need
 } self{};
 
@@ -36,10 +39,17 @@ bool emergencyTurn_DoOthersTalk() {
     return dataMode_IsOn() && (!isDmr || callSess_IsCpReady());
 }
 
-void emergencyTurn_OnOthersCall() { self.othersCallMs = osClock_Milliseconds(); }
-bool emergencyTurn_AreOthersInNeed() {
-    return self.othersCallMs && osClock_Milliseconds() - *self.othersCallMs < IN_NEED_MS;
+void emergencyTurn_OnOthersCall(uint32_t caller) {
+    auto& [latest, former] = self.others;
+    if (latest.callMs && latest.caller != caller) former = latest;
+    latest = {caller, osClock_Milliseconds()};
 }
+uint32_t emergencyTurn_OthersInNeed() {
+    return std::ranges::count_if(self.others, [](const auto& other) {
+        return other.callMs && osClock_Milliseconds() - *other.callMs < IN_NEED_MS;
+    });
+}
+bool emergencyTurn_AreOthersInNeed() { return emergencyTurn_OthersInNeed() != 0; }
 void emergencyTurn_OnOwnCall() { self.isLater = emergencyTurn_AreOthersInNeed(); }
 bool emergencyTurn_IsLater(SoftTimer* timer) {
     self.waitedMs = 0;

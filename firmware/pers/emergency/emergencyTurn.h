@@ -13,7 +13,8 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 bool emergencyTurn_DoOthersTalk();
 
 // Of several in need, the one who has got through first talks first.
-void emergencyTurn_OnOthersCall();  // was received
+void emergencyTurn_OnOthersCall(uint32_t caller);  // was received
+uint32_t emergencyTurn_OthersInNeed();             // two at most
 bool emergencyTurn_AreOthersInNeed();
 void emergencyTurn_OnOwnCall();                // was sent
 bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it may be his turn
