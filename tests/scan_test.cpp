@@ -611,6 +611,36 @@ TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
     }
 }
 
+// Speech that isn't for its user holds it for three seconds, and amid the call they are over.
+TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
+    const auto quiet = [](Personality& pages) {
+        constexpr uint16_t CALLS_PROFILE = 2;
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+        scene_SetMembers(pages, LIST_WATCH, {REGION_A, SELECTIVE});
+    };
+    const auto scans = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        start(LIST_WATCH);
+        sim_RunUntil(9000);
+        EXPECT_TRUE(rxCall_IsInCall());
+    };
+    const auto calls = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g010005");
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunUntil(4500);
+        buttons_Talk(false);
+        sim_RunUntil(5000);
+        port.ask("d012345-12346");
+        sim_RunUntil(9000);
+    };
+    sim_Fleet({{scans, quiet}, {calls}});
+}
+
 TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {
     onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
             [] {

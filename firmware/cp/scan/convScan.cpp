@@ -11,6 +11,7 @@
 #include "cp/scan/scanTimers.h"
 #include "cp/scan/scanVote.h"
 #include "cp/signalling/convData.h"
+#include "cp/signalling/selcallReceive.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/transmit/txCheck.h"
 #include "rf/receiver/rxTiming.h"
@@ -308,9 +309,10 @@ void onLookOver(ScanEntryRef busy) {
 }
 
 // It would lose a part meanwhile, and with that the whole message.
-bool isDataArriving() {
+bool isMessageArriving() {
     const DigitalChannelOps* digital = chanMode_DigitalOps();
-    return convData_IsReceiving() || (digital && digital->receivesPacket());
+    return convData_IsReceiving() || selcall_IsReceiving() ||
+           (digital && digital->receivesPacket());
 }
 
 void look() {
@@ -318,7 +320,7 @@ void look() {
     self.look.wasHeard = !rxUnmute_IsMuted();
     self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
-    if (self.sticky || ctxKind_IsBusy() || isDataArriving()) return onLookOver({});
+    if (self.sticky || ctxKind_IsBusy() || isMessageArriving()) return onLookOver({});
     const ScanEntryRef& home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
     self.look.isWalking = true;
     convScan_PrioritySampleStep({.home = home,
@@ -771,6 +773,7 @@ void convScan_OnAudio(bool heard) {
 void convScan_OnResumeTimer() {
     if (!convScan_OnResumeExpiry() || isHalted() || self.held) return;
     convScan_TakeResumeExpired();
+    if (isMessageArriving()) return convScan_ResumeTimerStart(false);
     convScan_DeferOrPost(SCAN_EV_GO_ON);
 }
 

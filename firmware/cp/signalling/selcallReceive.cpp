@@ -377,6 +377,8 @@ void selcall_LoadPattern(std::span<const uint8_t> entries) {
     }
 }
 
+bool selcall_IsReceiving() { return self.hearsTones; }
+
 void selcall_OnToneEvent(uint16_t tone) {
     if (selcall_Hooks() && self.state != DECODER_ABORTED) selcall_OnTone(tone);
 }
