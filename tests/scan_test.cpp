@@ -613,17 +613,14 @@ TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
 
 // Speech that isn't for its user holds it for three seconds, and amid the call they are over.
 TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
-    const auto quiet = [](Personality& pages) {
-        constexpr uint16_t CALLS_PROFILE = 2;
-        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
-        scene_SetMembers(pages, LIST_WATCH, {REGION_A, SELECTIVE});
-    };
-    const auto scans = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        start(LIST_WATCH);
-        sim_RunUntil(9000);
-        EXPECT_TRUE(rxCall_IsInCall());
+    const auto scans = [](SceneList list) {
+        return [list] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(list);
+            sim_RunUntil(9000);
+            EXPECT_TRUE(rxCall_IsInCall());
+        };
     };
     const auto calls = [] {
         SimController port;
@@ -638,7 +635,15 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
         port.ask("d012345-12346");
         sim_RunUntil(9000);
     };
-    sim_Fleet({{scans, quiet}, {calls}});
+    for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
+        SCOPED_TRACE(list);
+        const auto quiet = [list](Personality& pages) {
+            constexpr uint16_t CALLS_PROFILE = 2;
+            pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+            scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
+        };
+        sim_Fleet({{scans(list), quiet}, {calls}});
+    }
 }
 
 TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {

@@ -308,19 +308,12 @@ void onLookOver(ScanEntryRef busy) {
     std::for_each_n(waiting, count, convScan_DeferOrPost);
 }
 
-// It would lose a part meanwhile, and with that the whole message.
-bool isMessageArriving() {
-    const DigitalChannelOps* digital = chanMode_DigitalOps();
-    return convData_IsReceiving() || selcall_IsReceiving() ||
-           (digital && digital->receivesPacket());
-}
-
 void look() {
     convScan_TakePriorityDue();
     self.look.wasHeard = !rxUnmute_IsMuted();
     self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
-    if (self.sticky || ctxKind_IsBusy() || isMessageArriving()) return onLookOver({});
+    if (self.sticky || ctxKind_IsBusy() || convScan_IsMessageArriving()) return onLookOver({});
     const ScanEntryRef& home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
     self.look.isWalking = true;
     convScan_PrioritySampleStep({.home = home,
@@ -773,7 +766,7 @@ void convScan_OnAudio(bool heard) {
 void convScan_OnResumeTimer() {
     if (!convScan_OnResumeExpiry() || isHalted() || self.held) return;
     convScan_TakeResumeExpired();
-    if (isMessageArriving()) return convScan_ResumeTimerStart(false);
+    if (convScan_IsMessageArriving()) return convScan_ResumeTimerStart(false);
     convScan_DeferOrPost(SCAN_EV_GO_ON);
 }
 
@@ -790,6 +783,13 @@ void convScan_ExtendDwell() {
 
 void convScan_OnMessage() {
     if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
+}
+
+// The receiver would lose a part of it, and with that the whole message.
+bool convScan_IsMessageArriving() {
+    const DigitalChannelOps* digital = chanMode_DigitalOps();
+    return convData_IsReceiving() || selcall_IsReceiving() ||
+           (digital && digital->receivesPacket());
 }
 
 void convScan_RememberChecked() {

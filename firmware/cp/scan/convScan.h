@@ -38,6 +38,7 @@ bool convScan_IsNotIdle();              // it has a list; else scan and vote may
 bool convScan_IsEngaged();              // the channels that are selected are its own
 bool convScan_IsBusy();                 // the radio transmits, or is about to
 bool convScan_IsHalted();               // it is suspended
+bool convScan_IsMessageArriving();      // also in a vote: the radio stays for a moment
 bool convScan_HasLanding();             // it stands on a channel
 bool convScan_SignallingNotRequired();  // it stands on a member whose every call counts
 ChannelEntry convScan_LastChecked();    // any task

@@ -6,6 +6,7 @@
 #include "cp/channel/analogDigital.h"
 #include "cp/channel/convChan.h"
 #include "cp/channel/ctxKind.h"
+#include "cp/scan/convScan.h"
 #include "cp/scan/eventTimer.h"
 #include "cp/scan/scanCheck.h"
 #include "cp/scan/scanTrace.h"
@@ -94,7 +95,7 @@ void scanHold_TryResume(bool atOnce = false) {
 bool scanHold_CheckHold() {
     const bool isDue = setting(scanList_holdSeconds) != 0 && self.hold.armed;
     if (!isDue || rxUnmute_IsMuted() || !scanHold_CanLeave()) return false;
-    if (scanCheck_IsEnough(rx_ReadDspLevel())) {
+    if (scanCheck_IsEnough(rx_ReadDspLevel()) || convScan_IsMessageArriving()) {
         scanHold_StartHoldTimer();
     } else {
         scanVote_PushRing(STEP_EV_HOLD_OVER);
@@ -344,7 +345,7 @@ void scanHold_ResumeCheck() {
 }
 
 void scanHold_OnResumeTimer() {
-    if (scanTimer_TakeExpiry(self.resumeTimer)) scanHold_TryResume(true);
+    if (scanTimer_TakeExpiry(self.resumeTimer)) scanHold_TryResume(!convScan_IsMessageArriving());
 }
 
 void scanHold_OnHoldTimer() {
