@@ -70,6 +70,18 @@ TEST(MptMessages, ATextThatTheCallLogHasNoRoomForFails) {
     sim_MptFleet(site, {sends, [](TrunkedRadio& radio) { listenUntil(radio, 48); }});
 }
 
+// It would go on waiting for more, and meanwhile miss its group's calls.
+TEST(MptMessages, ARadioThatAsksForSomethingHearsTheEndOfATextForIt) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer ignore");
+                     radio.send("800100C70005");
+                     radio.listen(300);
+                     site.type("text 200 Hi");
+                     EXPECT_TRUE(radio.awaitSite(site, "message to 1/200, cancelled"));
+                 }});
+}
+
 TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
     constexpr uint32_t TEXTS = 3;
     const SimSite site("mpt");

@@ -194,6 +194,14 @@ void mpt_OnAhycReceived(const MptReceived& message) {
     mpt_AfterAnswer();
 }
 
+// Until then the radio waits for more of a message, and follows no group call.
+void onAhyxReceived(const MptReceived& message) {
+    const bool isOfMessage = message.fields.ident2 == MPT_IDENT_SHORT_DATA;
+    if (!(message.addrMatch & MPT_MATCH_OWN) || !isOfMessage || !mpt_DataTimerRunning()) return;
+    mpt_EndDataReception();
+    mpt_SendAck(MPT_ACK, true);
+}
+
 // The call for help to come may look like the one that the user has left.
 void onAckReceived(const MptReceived& message) {
     if (message.fields.func == MPT_ACKE) mpt_ForgetGtc();
@@ -231,6 +239,7 @@ constexpr Procedure procedures[] = {
     {MPT_KIND_AHYL, onStunOrRevive<STUN_WORD_REVIVE>},
     {MPT_KIND_AHYQ, mpt_OnAhyqReceived},
     {MPT_KIND_AHYC, mpt_OnAhycReceived},
+    {MPT_KIND_AHYX, onAhyxReceived},
     {MPT_KIND_MOVE, mpt_OnMoveReceived},
     {MPT_KIND_HEAD, mpt_OnHeadComplete},
 };

@@ -11,7 +11,6 @@
 #include "trunking/mpt1327/mptBroadcasts.h"
 #include "trunking/mpt1327/mptCall.h"
 #include "trunking/mpt1327/mptIncoming.h"
-#include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptReceive.h"
 #include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptTune.h"
@@ -134,14 +133,8 @@ void mpt_OnInactiveSlot() {
     mpt_OnWithdrawalSlot();
     if (startsBackgroundHunt() || !message.isComplete()) return;
     if (!hunt_IsRegRequired()) return;  // calls and messages come over an outside bearer
-    const bool isCalled = message.addrMatch & MPT_MATCH_OWN;
     if (message.rxKind == MPT_KIND_AHYI && message.addrMatch != 0) {
         onAhyi(message);
-    } else if (message.rxKind == MPT_KIND_AHYX && isCalled) {
-        if (message.fields.ident2 == MPT_IDENT_SHORT_DATA && mpt_DataTimerRunning()) {
-            mpt_EndDataReception();
-            mpt_SendAck(MPT_ACK, true);
-        }
     } else if (mpt_IsIncomingAhy(message)) {
         mpt_OnIncomingAhy();
     }

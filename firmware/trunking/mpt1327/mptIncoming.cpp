@@ -5,7 +5,6 @@
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptIdentity.h"
-#include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoing.h"
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptRequest.h"
@@ -109,7 +108,6 @@ void onAhyx(const MptFields& fields) {
     if (isThisCall) hunt_SendCallMgrIndicationB(TERM_RECEIVE_FAILED, self.callerAddress);
     mpt_SendAck(MPT_ACK, true);
     mpt_MakeAreaCurrent();
-    if (fields.ident2 == MPT_IDENT_SHORT_DATA) mpt_EndDataReception();
     if (!isThisCall) return;
     mpt_NotifyIncomingEnd();
     mpt_EndIncoming(TRUNK_EVENT_CANCELLED);
@@ -222,7 +220,8 @@ void mpt_OnIncomingSlot() {
     if (!message.isComplete()) return;
     if (mpt_IsIncomingAhy(message)) {
         mpt_OnIncomingAhy();
-    } else if (message.rxKind == MPT_KIND_AHYX && (message.addrMatch & MPT_MATCH_OWN)) {
+    } else if (message.rxKind == MPT_KIND_AHYX && (message.addrMatch & MPT_MATCH_OWN) &&
+               !message.answered) {
         onAhyx(fields);
     } else if (message.rxKind == MPT_KIND_ACK && self.told != TELLS_NOTHING &&
                (message.addrMatch & MPT_MATCH_CALLER) && fields.ident1 == MPT_IDENT_SITE) {
