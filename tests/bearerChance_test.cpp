@@ -300,6 +300,7 @@ void playOn(const Network& network, uint32_t seed) {
         ASSERT_TRUE(radio.awaitService());
         Scene scene{.network = network, .site = site, .radio = radio, .chance = std::mt19937(seed)};
         scene.bearer.join();
+        if (seed / 2 % 2 != 0) scene.bearer.lossPercent = scene.other.lossPercent = 10;
         scene.play();
         sim_NewErrors();  // of bearers that didn't answer
     };

@@ -156,6 +156,7 @@ TEST(EmergencyAtSites, ReachesItsGroupWhateverHappensMeanwhile) {
             Scene scene{.at = at, .site = site, .random = random, .hasBearer = random() % 2 != 0};
             if (scene.hasBearer) {
                 scene.bearer.join();
+                scene.bearer.lossPercent = random() % 3 == 0 ? 10 : 0;
                 sim_RunFor(1000);
                 scene.bearer.choose();
                 sim_RunFor(2000);

@@ -26,6 +26,7 @@ struct Scene {
     SimApplication app{}, second{41'000};
     SimBearer bearer{}, other{"other", 50'010};
     uint16_t lastId = 0x8000;
+    bool isCutOff = false;
 
     void note(const std::string& what) {
         if (sim_Asked("DIARY", 0) == 0) return;
@@ -105,9 +106,13 @@ struct Scene {
     }
 
     std::string group() const { return system == SIM_DMR ? "101" : "14192"; }
-    // Its network ends no call for help.
+    // Its network ends no call for help, but for one that begins at the same moment.
     void disturb(const std::string& line) {
-        if (bearer.sessionId == 0 || !bearer.session.emergency) bearer.type(line);
+        if (bearer.sessionId != 0 && bearer.session.emergency) return;
+        const size_t said = bearer.lines.size();
+        bearer.type(line);
+        for (size_t i = said; i < bearer.lines.size(); i++)
+            isCutOff |= bearer.lines[i].starts_with("emergency call");
     }
     static bool carriesHelp(SimBearer& one) {
         const auto talk = example_Decode<api_TalkStatus>(one.resources["voice/talk"].payload);
@@ -117,6 +122,7 @@ struct Scene {
 
     void callForHelp() {
         for (auto count = chance() % 4; count > 0; count--) act();
+        isCutOff = false;
         note("HELP");
         ask(COAP_PUT, HELP);
         sim_RunFor(chance() % 2 ? chance() % 300 : 0);
@@ -137,7 +143,7 @@ struct Scene {
         for (; ms < HEARD_MS && !carriesHelp(bearer) && !carriesHelp(other); ms += 100)
             sim_RunFor(100);
         note("heard after " + std::to_string(ms));
-        EXPECT_LT(ms, HEARD_MS) << "nobody hears it";
+        EXPECT_TRUE(ms < HEARD_MS || isCutOff) << "nobody hears it";
         panel_Do("talk off");
         app.del(HELP);
         sim_RunFor(OVER_MS);
