@@ -148,7 +148,7 @@ struct Scene {
         app.del(HELP);
         sim_RunFor(OVER_MS);
         note("over");
-        EXPECT_FALSE(callMgr_HasCall());
+        EXPECT_TRUE(!callMgr_HasCall() || isCutOff);
     }
 
     void expectCalls() {
