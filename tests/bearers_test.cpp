@@ -13,6 +13,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simCaller.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/simSite.h"
@@ -239,6 +240,16 @@ TEST(Bearers, TheLastingChoiceOutlivesApplicationAndRadio) {
         scene.bearer.join();
         EXPECT_TRUE(scene.bearer.await("taken"));
     })));
+    const SimEnd end = sim_Boot(~0u, [] {  // sooner than the radio knows what its user has chosen
+        sim_StartRadio();
+        SimBearer bearer;
+        bearer.client.send({.method = COAP_POST,
+                            .path = "bearer/v0",
+                            .payload = bearer.registration("coap://10.0.0.1:50000"),
+                            .id = 0x8000});
+        EXPECT_TRUE(bearer.await("taken"));
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
 }
 
 TEST(Bearers, ALateAnswerCountsForNoOtherCall) {

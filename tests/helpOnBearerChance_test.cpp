@@ -16,7 +16,8 @@
 namespace {
 
 constexpr char HELP[] = "emergency/v0/intent", INTENT[] = "voice/v0/talk/intent";
-constexpr uint32_t ROUNDS = 8, HEARD_MS = 20'000, OVER_MS = 8000;
+constexpr uint32_t ROUNDS = 8, OVER_MS = 8000;
+constexpr uint32_t HEARD_MS = 25'000;  // whoever's datagrams are lost may lose a whole turn
 
 struct Scene {
     std::mt19937 chance;

@@ -451,6 +451,8 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
     self.remembered = remembered;
     if (isRemembering()) self.active.chooser = BEARER_BY_USER;
     if (autoAllowed) announceAutomatic();
+    if (extBearer_FindByName(remembered.name) != BEARER_NONE)  // it was here first
+        baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
 }
 
 uint32_t bearerSel_GetActive() { return self.active.bearer; }
