@@ -900,19 +900,27 @@ TEST(DmrSiteCalls, WhoeverKeysBeforeTheCallerIsHeardDoesntTalkOverHim) {
 
 TEST(DmrSiteCalls, WhoeverKeysEarlyTalksIfTheCallerIsSilent) {
     SimSite site("dmr");
-    const auto caller = [](TrunkedRadio& radio) {
-        radio.dial("*1*101");
-        EXPECT_EQ(simDmr_WhereAt(1.5), "5/2 in a call, hears");
-        hangUp(radio, 3);
+    const auto caller = [](bool hears) {
+        return [hears](TrunkedRadio& radio) {
+            radio.dial("*1*101");
+            EXPECT_EQ(simDmr_WhereAt(1.5), hears ? "5/2 in a call, hears" : "5/2 in a call");
+            hangUp(radio, 3);
+        };
     };
-    const auto called = [](TrunkedRadio&) {
-        while (dmrTch_State() < TCH_LISTEN_FIRST) sim_RunFor(10);
-        buttons_Talk(true);
-        EXPECT_EQ(simDmr_WhereAt(1.5), "5/2 in a call, talks");
-        buttons_Talk(false);
-        simDmr_At(4);
+    const auto called = [](bool touchesPtt) {
+        return [touchesPtt](TrunkedRadio&) {
+            while (dmrTch_State() < TCH_LISTEN_FIRST) sim_RunFor(10);
+            buttons_Talk(true);
+            if (touchesPtt) sim_RunFor(60);
+            if (touchesPtt) buttons_Talk(false);
+            EXPECT_EQ(simDmr_WhereAt(1.5),
+                      touchesPtt ? "5/2 in a call" : "5/2 in a call, talks");
+            buttons_Talk(false);
+            simDmr_At(4);
+        };
     };
-    simDmr_Calls(site, {caller, called});
+    for (const bool touchesPtt : {false, true})
+        simDmr_Calls(site, {caller(!touchesPtt), called(touchesPtt)});
 }
 
 TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
