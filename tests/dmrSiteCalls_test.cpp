@@ -913,8 +913,7 @@ TEST(DmrSiteCalls, WhoeverKeysEarlyTalksIfTheCallerIsSilent) {
             buttons_Talk(true);
             if (touchesPtt) sim_RunFor(60);
             if (touchesPtt) buttons_Talk(false);
-            EXPECT_EQ(simDmr_WhereAt(1.5),
-                      touchesPtt ? "5/2 in a call" : "5/2 in a call, talks");
+            EXPECT_EQ(simDmr_WhereAt(1.5), touchesPtt ? "5/2 in a call" : "5/2 in a call, talks");
             buttons_Talk(false);
             simDmr_At(4);
         };
