@@ -913,7 +913,7 @@ TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
                 SimController().ask("f20", 2000);
             };
             const auto sees = [atMs] {
-                sim_RunUntil(atMs + 1600);
+                sim_RunUntil(atMs + 1900);
                 EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
             };
             sim_Fleet({simDmr_Radio(channel, calls), simDmr_Radio(channel, talks),

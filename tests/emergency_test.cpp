@@ -981,30 +981,30 @@ TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
     }
 }
 
-// Neither opens his microphone before the other one has got through.
-TEST(Emergency, TwoWhoseDmrAlarmsMeetAreBothSeenAtOnce) {
+// Nobody opens his microphone before the others have got through, too.
+TEST(Emergency, ThoseWhoseDmrAlarmsMeetAreAllAcknowledgedAtOnce) {
     constexpr struct {
         const char* channel;
-        uint32_t apartMs;
-    } rows[] = {{"g020001", 50}, {"g020001", 800}, {"g020002", 50}, {"g020002", 200}};
+        uint32_t apartMs, thirdMs;  // 0: there are only two
+    } rows[] = {{"g020001", 50},       {"g020001", 800},      {"g020002", 50},
+                {"g020002", 200},      {"g020001", 100, 600}, {"g020001", 890, 900},
+                {"g020002", 130, 300}, {"g020002", 210, 240}};
     const SimSite repeater("repeater");
     for (const auto& row : rows) {
-        SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs);
+        SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs << " " << row.thirdMs);
         const auto listens = [&] {
             SimController port;
             startOn(port, row.channel);
-            std::string shown;
-            while (osClock_Milliseconds() < 9000) {
-                sim_RunFor(40);
-                shown += simPanel_Text();
-            }
-            for (const char* caller : {"Emergency call / Unit 2001", "Emergency call / Base"})
-                EXPECT_NE(shown.find(caller), std::string::npos) << caller;
+            sim_RunUntil(10'000);
         };
-        sim_Fleet({{callsForHelpAt(6000, row.channel)},
-                   {callsForHelpAt(6000 + row.apartMs, row.channel)},
-                   {listens},
-                   {listens}});
+        std::vector<FleetRadio> radios{{callsForHelpAt(6000, row.channel)},
+                                       {callsForHelpAt(6000 + row.apartMs, row.channel)}};
+        if (row.thirdMs != 0) radios.push_back({callsForHelpAt(6000 + row.thirdMs, row.channel)});
+        const size_t inNeed = radios.size();
+        radios.insert(radios.end(), {{listens}, {listens}});
+        const std::string air = sim_Fleet(radios);
+        constexpr const char* acks[] = {"A010A7000007D1", "A010A7000007D2", "A010A7000007D3"};
+        for (size_t i = 0; i < inNeed; i++) EXPECT_NE(simDmr_Count(air, acks[i]), 0u) << i;
     }
 }
 

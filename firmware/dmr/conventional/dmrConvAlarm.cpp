@@ -22,10 +22,13 @@ namespace {
 // From the acknowledgement to the open microphone. Whose alarm has met this one calls again then.
 constexpr uint32_t ACK_NOTICE_MS = 400;
 constexpr uint32_t LONGEST_WAIT_MS = 5000;  // for others, who perhaps never end
-constexpr uint32_t NOTICE_MS = 100;  // whom the radio notices then has begun during its alarm
-constexpr uint32_t LATE_ENTRY_MS = 450;  // speech that goes on behind the alarm is noticed by then
-constexpr uint32_t ANSWER_MS = 250;  // behind the turn of the last one who answers
-constexpr uint32_t SPREAD_MS = 100;  // between two who have waited for the same end
+constexpr uint32_t OTHERS_FIRST_MS = 1200;  // from the last sign of others in need to speech
+constexpr uint32_t NOTICE_MS = 100;         // who is noticed then has begun during the alarm
+constexpr uint32_t LATE_ENTRY_MS = 450;     // speech that goes on behind it is noticed by then
+constexpr uint32_t ANSWER_MS = 250;         // behind the turn of the last one who answers
+constexpr uint32_t ANSWERS_MS = 200;        // from one answer to all others of the same radio
+// Between two who have waited for the same end, and notice each other only some 80 ms later.
+constexpr uint32_t SPREAD_MS = 300;
 
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
@@ -38,7 +41,9 @@ constinit struct {
     bool isCovered;  // others transmit, too
     bool speechWaits;
     DmrTrackedCall ack;
-    uint64_t ackMs;  // when it came
+    uint64_t startMs;
+    uint64_t ackMs;           // when it came
+    uint64_t othersInNeedMs;  // their latest sign
     TimeoutHolder ackNotice{.callback = tellAck};
 
     BoundedList<uint32_t, 4> inNeed;  // colleagues whose alarms are to be acknowledged
@@ -46,6 +51,7 @@ constinit struct {
 } self{};
 
 uint32_t answerSpreadMs() { return std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u); }
+uint32_t longestAnswerMs() { return answerSpreadMs() + ANSWER_MS; }
 
 // Nobody can confirm an alarm then, and perhaps nobody hears it.
 bool doOthersTalk() {
@@ -55,6 +61,7 @@ bool doOthersTalk() {
 }
 
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
+bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
 
 // Who calls for help has left his call, though somebody may still talk in it.
 bool sendAlarm() {
@@ -75,7 +82,22 @@ bool sendAlarm() {
 // They may have ended meanwhile.
 void onAlarmSent() {
     if (self.isCovered && !doOthersTalk())
-        baseLib_TimeoutArm(&self.exchange, LATE_ENTRY_MS + baseLib_Random(SPREAD_MS));
+        dmrExchange_Await(self.exchange, LATE_ENTRY_MS + baseLib_Random(SPREAD_MS));
+}
+
+void repeatWithin(uint32_t ms) {
+    const uint32_t waitMs = ms + baseLib_Random(SPREAD_MS);
+    if (osClock_Milliseconds() + waitMs < self.exchange.dueMs)
+        dmrExchange_Await(self.exchange, waitMs);
+}
+
+// Of alarms that have met, perhaps one was received. The others follow before anybody talks, but
+// not for ever: there may be no radio that answers.
+void noteOthersInNeed(uint32_t answeredInMs) {
+    self.othersInNeedMs = osClock_Milliseconds();
+    if (!self.exchange.awaitsAnswer || doOthersTalk()) return;
+    if (self.othersInNeedMs - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
+    repeatWithin(answeredInMs);
 }
 
 void speakAmidOthers() {
@@ -90,17 +112,17 @@ void onActivity() {
     if (doOthersTalk()) {
         self.isCovered = true;
         self.exchange.attempts = 0;
-        baseLib_TimeoutArm(&self.exchange, dmrConv_GetConfig().responseTimeoutMs);
+        dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs);
     } else if (isTakenByOthers()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
-        baseLib_TimeoutArm(&self.exchange, 1 + baseLib_Random(SPREAD_MS));
+        repeatWithin(0);
     }
 }
 // The speech behind it is marked as an emergency, too.
 void noteSpeech(bool waits) {
     self.speechWaits = waits;
-    dmrExchange_Hurry(self.exchange, waits ? answerSpreadMs() + ANSWER_MS : 0);
+    dmrExchange_Hurry(self.exchange, waits ? longestAnswerMs() : 0);
     speakAmidOthers();
 }
 
@@ -112,9 +134,10 @@ void onAlarmEnded(DmrOutcome outcome) {
 // The microphone that opens then would cover the alarms of others in need, and the answers to them.
 // To a radio that no longer calls for help it would look like a call.
 void tellAck(TimeoutHolder*) {
-    const bool isOthersTurn =
-        !self.inNeed.empty() || (isTakenByOthers() && !dmrConv_VoiceActivity());
-    if (isOthersTurn && osClock_Milliseconds() - self.ackMs < LONGEST_WAIT_MS) {
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool isOthersTurn = !self.inNeed.empty() || isTakenBySignalling() ||
+                              nowMs - self.othersInNeedMs < OTHERS_FIRST_MS;
+    if (isOthersTurn && nowMs - self.ackMs < LONGEST_WAIT_MS) {
         return baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
     }
     if (dmrConv_IsEmergency()) dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
@@ -136,12 +159,16 @@ void remember(uint32_t inNeed) {
     self.inNeed.add(inNeed);
 }
 
+// All at once: who is left out then knows that nobody has received him. The end of an alarm may be
+// the middle of another one.
 void acknowledge(TimeoutHolder*) {
-    const uint32_t inNeed = self.inNeed[0];
-    self.inNeed.dropFirst();
-    if (!self.inNeed.empty()) awaitTurn();
+    const bool isDue = osClock_Milliseconds() - self.othersInNeedMs > longestAnswerMs();
+    if (isTakenBySignalling() && !isDue)
+        return baseLib_TimeoutArm(&self.turn, 1 + baseLib_Random(2 * NOTICE_MS));
     const bool isTalking = dmrConv_IsInCall() && dmrConv_VoiceActivity();
-    if (!isTalking) dmrConv_SendAck(inNeed, DMR_OPCODE_EMERGENCY_ALARM);
+    for (const uint32_t inNeed : std::exchange(self.inNeed, {})) {
+        if (!isTalking) dmrConv_SendAck(inNeed, DMR_OPCODE_EMERGENCY_ALARM);
+    }
 }
 
 }  // namespace
@@ -150,6 +177,7 @@ void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 
 bool dmrConv_StartEmergencyAlarm() {
     baseLib_TimeoutCancel(&self.ackNotice);  // of the one before it
+    self.startMs = osClock_Milliseconds();
     const bool begins = dmrExchange_Start(self.exchange);
     noteSpeech(self.speechWaits);
     return begins;
@@ -168,12 +196,15 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
     dmrConv_NoteAlarm(alarm.source);
+    noteOthersInNeed(longestAnswerMs());
     if (dmrConv_GetConfig().emergencyAckEnabled) remember(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
 }
 
 void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
-    if (ack.ackedOpcode == DMR_OPCODE_EMERGENCY_ALARM) forget(ack.target);
+    if (ack.ackedOpcode != DMR_OPCODE_EMERGENCY_ALARM) return;
+    forget(ack.target);
+    noteOthersInNeed(ANSWERS_MS);
 }
 
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {

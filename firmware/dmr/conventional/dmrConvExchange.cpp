@@ -1,5 +1,6 @@
 #include "dmr/conventional/dmrConvExchange.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "dmr/conventional/dmrConvConfig.h"
@@ -35,14 +36,19 @@ bool dmrExchange_Start(DmrExchange& exchange) {
 
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs) {
     exchange.hurryMs = answerMs;
-    if (exchange.awaitsAnswer && answerMs != 0) baseLib_TimeoutArm(&exchange, answerMs);
+    if (exchange.awaitsAnswer && answerMs != 0) dmrExchange_Await(exchange, answerMs);
+}
+
+void dmrExchange_Await(DmrExchange& exchange, uint32_t ms) {
+    exchange.dueMs = osClock_Milliseconds() + ms;
+    baseLib_TimeoutArm(&exchange, std::max(ms, 1u));
 }
 
 void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result) {
     if (!exchange.active || transmission != exchange.transmission) return;
     if (result == DMR_JOB_DONE) {
         const uint32_t waitMs = dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS);
-        baseLib_TimeoutArm(&exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);
+        dmrExchange_Await(exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);
         exchange.awaitsAnswer = true;
         exchange.sentMs = osClock_Milliseconds();
         if (exchange.sent) exchange.sent();

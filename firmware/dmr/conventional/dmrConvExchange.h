@@ -14,6 +14,7 @@ struct DmrExchange : TimeoutHolder {
     uint8_t attempts;
     uint32_t transmission;  // the latest one, by number
     uint64_t sentMs;        // when its answer became due
+    uint64_t dueMs;         // when it is sent again, or has ended
     uint32_t hurryMs;       // 0: none
 };
 
@@ -22,6 +23,8 @@ struct DmrExchange : TimeoutHolder {
 // The user waits to speak: it isn't sent again, and is answered within this time or not at all. 0:
 // he waits no longer.
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs);
+// How long it waits for its answer from now on.
+void dmrExchange_Await(DmrExchange& exchange, uint32_t ms);
 // From dmrConvTx.
 void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result);
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome);  // nothing, if it isn't active
