@@ -1,4 +1,5 @@
 // Calls and texts on DMR channels, as the user interface and a controller hear of them.
+#include "cp/channel/channelBusy.h"
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrMacDsp.h"
@@ -979,6 +980,20 @@ TEST(DmrCalls, WhoHasSeenAnEmergencyCallCanSendAgain) {
         EXPECT_NE(simPanel_Text().find("Acknowledged"), std::string::npos) << simPanel_Text();
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sees), simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
+// As when a request that has waited for the end of other speech gives way to this one.
+TEST(DmrCalls, SpeechIsHeardOnThoughTheChannelsDetectorsBeginAnew) {
+    const auto listens = [] {
+        EXPECT_TRUE(simDmr_HearsAt(4500));
+        osMsg_PostCall(TASK_ID_CP, [] {
+            chanStat_Stop(false);
+            chanStat_Activate();
+        });
+        EXPECT_TRUE(simDmr_HearsAt(5500));
+    };
+    const auto talks = [] { simDmr_Talk(4000, 6000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, listens), simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 TEST(DmrCalls, WhatIsSentDuringAnAlertGoesOutWhenItsUserEndsThat) {
