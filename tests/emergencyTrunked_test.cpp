@@ -381,6 +381,22 @@ TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstSelectorAndKeys
     }
 }
 
+TEST(TrunkedEmergencies, TalkOnIfTheirUserLiftsHisHandset) {
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto part = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(3000);
+            radio.send("B202");
+            radio.listen(1000);
+            EXPECT_TRUE(sim_TransmitsWithin(500));
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

@@ -157,6 +157,8 @@ void onLastKeyUp() {
         return callMgr_SetBusy(false);
     }
     callMgr_SetBusy(true);
+    // A call for help talks by itself, and isn't cut off by a key that was never its own.
+    if (callMgr_IsEmergencyCall() && emerg_IsTransmitting()) return;
     if (callMgr_IsRunning()) tellSignalling(TRUNK_KEY_UP);
 }
 
