@@ -559,6 +559,22 @@ TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
     EXPECT_TRUE(site.hasPrinted("2001 to 101, status 123"));
 }
 
+TEST(DmrSiteCalls, WhoHasHadNoTimeToInterruptTheTalkerStillHangsUpAtOnce) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*9*1*101");
+        simDmr_Speak(3, 3.5);
+        hangUp(radio, 5);
+        EXPECT_EQ(simDmr_WhereAt(6), ON_CONTROL);
+    };
+    const auto talker = [](TrunkedRadio&) { simDmr_Speak(2, 7); };
+    simDmr_Calls(site, {caller, talker}, [](Personality& pages) {
+        pages.set(dmrCalls_interrupts, SIM_DMR, 0, 1);
+        pages.set(dmrCalls_mayInterrupt, SIM_DMR, 0, 1);
+        pages.set(trunkGroup_mayInterrupt, 1, 0, 1);
+    });
+}
+
 TEST(DmrSiteCalls, AGroupHearsItsTalkerWithoutAGapWhenTheCallerHangsUp) {
     const SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {

@@ -366,7 +366,7 @@ void hunt_OnBhSample(HuntRequest request) {
     } else if (kind == HUNT_KIND_VOTE) {
         if (hasService() && vn_IsCandidateAcceptable(key, value))
             return lookOut(HUNT_VOTES, request);
-    } else if (isTuning()) {
+    } else if (isTuning() && kind != HUNT_KIND_IN_CALL) {
         self.pendingHunt = request;
     } else if (isLookingOut()) {
         const bool isUsers = kind == HUNT_KIND_SITE || kind == HUNT_KIND_RESTART;
@@ -613,8 +613,9 @@ void hunt_PostHuntRequest(HuntKind kind, uint16_t key, uint16_t value) {
     osMsg_Call<hunt_SubmitHuntRequest>(TASK_ID_CP, kind, key, value);
 }
 
+// The former one may have taken too long for its call: it has left the machine where it was.
 void hunt_RequestInCallHunt(void (*done)(bool inService)) {
-    if (std::exchange(self.completionCallback, done)) sysErr_Record(189);
+    self.completionCallback = done;
     hunt_EnterPayloadPhase();
     hunt_OnBhSample({.kind = HUNT_KIND_IN_CALL});
 }
