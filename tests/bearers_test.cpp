@@ -787,6 +787,27 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, WhoeverIsInNeedIsFoundThoughHisFirstPositionIsRefused) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
+    pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        gnssChip_SetPlace({48.1372, 11.5755});
+        sim_RunFor(10'000);
+        scene.takeBearer();
+        bearer.codes["location"] = 503;
+        app.put("emergency/v0/intent");
+        sim_RunFor(12'000);
+        bearer.codes.clear();
+        EXPECT_TRUE(bearer.await("position to dmr-unit:2000: 48.13720 11.57550", 6000));
+        EXPECT_FALSE(bearer.await("position to dmr-unit:2000: 48.13720 11.57550", 6000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
     for (const bool asksToTalk : {false, true}) {
         withRadio([asksToTalk](Scene& scene) {

@@ -87,8 +87,9 @@ struct Scene {
         bearer.choose();
         bearer.random.seed(chance());
         bearer.lossPercent = lossPercent;
+        bearer.delayMs = chance() % 2 ? 0 : chance() % 900;
         for (uint32_t turn = 0; turn < TURNS && !testing::Test::HasFailure(); turn++) takeTurn();
-        bearer.lossPercent = 0;
+        bearer.lossPercent = bearer.delayMs = 0;
         sim_RunFor(10'000);
         sim_NewErrors();
     }

@@ -5,18 +5,27 @@
 
 #include "api/bearer/apiSubs.h"
 #include "api/bearer/bearerState.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extCall.h"
 #include "trunking/bearers/extCfg.h"
+#include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/dtmf.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 
 namespace {
 
+constexpr uint32_t REPORT_AGAIN_MS = 5000;
+
+void reportAgain(TimeoutHolder*);
+
 constinit struct {
     std::optional<TrunkEvent> diversion;  // what the pending one's success is
     void (*dataResult)(TrunkEvent event, uint32_t kind, uint32_t bearer);
+    BearerLocation inNeed;  // the latest position of an emergency
+    bool isRepeated;        // of whose first attempt the call manager has heard
+    TimeoutHolder reportTimer = {.callback = reportAgain};
 } self{};
 
 // --- Diversion
@@ -53,7 +62,18 @@ void reportData(TrunkEvent event, uint32_t kind, uint32_t bearer) {
     if (self.dataResult) self.dataResult(event, kind, bearer);
 }
 
+// Whoever is in need is to be found, though the bearer had no service at first.
+void reportAgain(TimeoutHolder*) {
+    if (!emerg_IsActive() || !bearerSel_IsActive(self.inNeed.bearer)) return;
+    self.isRepeated = true;
+    bearerLoc_PostSend(self.inNeed);
+}
+
 void extData_OnResult(BearerResult result, uint32_t kind, uint32_t bearer) {
+    const bool isOfNeed = kind == self.inNeed.reportKind && bearer == self.inNeed.bearer;
+    if (isOfNeed && result == BEARER_RESULT_NO_SERVICE)
+        baseLib_TimeoutArm(&self.reportTimer, REPORT_AGAIN_MS);
+    if (isOfNeed && std::exchange(self.isRepeated, false)) return;
     reportData(extCfg_MapResult(result), kind, bearer);
 }
 
@@ -105,10 +125,16 @@ void extData_Send(const GasCallRequest& request) {
     if (kind == 0 || kind > BEARER_REPORT_KINDS) {
         return reportData(TRUNK_EVENT_NOT_SUPPORTED, kind, bearer);
     }
-    bearerLoc_PostSend({.position = request.report.reportSummary,
-                        .measuredMs = request.report.reportTime,
-                        .bearer = bearer,
-                        .to = extAddr_FromTrunk(request.calledAddress, request.callFlags),
-                        .emergency = (request.callFlags & TRUNK_FLAG_DURING_EMERGENCY) != 0,
-                        .reportKind = kind});
+    const BearerLocation report = {
+        .position = request.report.reportSummary,
+        .measuredMs = request.report.reportTime,
+        .bearer = bearer,
+        .to = extAddr_FromTrunk(request.calledAddress, request.callFlags),
+        .emergency = (request.callFlags & TRUNK_FLAG_DURING_EMERGENCY) != 0,
+        .reportKind = kind};
+    if (report.emergency) {
+        self.inNeed = report;
+        self.isRepeated = false;
+    }
+    bearerLoc_PostSend(report);
 }
