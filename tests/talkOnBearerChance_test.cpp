@@ -60,7 +60,9 @@ struct Scene {
         if (chance() % 3) {
             bearer.type("talk off");
             uint32_t ms = awaitTalk(true);
-            if (ms == HEARD_MS) {  // a key that is held since before a group's call doesn't count
+            // A key that is held since before a group's call doesn't count, and a wish may get lost
+            // twice.
+            for (int again = 0; again < 2 && ms == HEARD_MS; again++) {
                 note("presses again");
                 panel_Do("talk off");
                 sim_RunFor(500);
