@@ -338,8 +338,9 @@ void beginSwitch(BearerChoice choice, Client client, bool isAnnounced) {
 
 void joinSwitch(BearerChoice choice, Client client) {
     const BearerChooser running = self.target.chooser;
-    if (running == BEARER_BY_NOBODY && choice.chooser != BEARER_BY_USER)
-        return client.tell(RESULT_BUSY, choice);
+    const bool mayTakeOver =
+        choice.chooser == BEARER_BY_USER && self.state != SWITCH_SUSPENDING;  // for a moment only
+    if (running == BEARER_BY_NOBODY && !mayTakeOver) return client.tell(RESULT_BUSY, choice);
     if (running == BEARER_BY_USER && choice.chooser != running) {
         return client.tell(RESULT_BUSY_FOR_USER, choice);
     }
