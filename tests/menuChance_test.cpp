@@ -6,7 +6,10 @@
 #include <span>
 #include <sstream>
 
+#include "cp/task/stunKill.h"
+#include "pers/core/everyMode.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/lists/list.h"
 #include "pers/records/inbox.h"
 #include "platform/osClock.h"
@@ -16,6 +19,7 @@
 #include "settings/screens.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -38,6 +42,7 @@ struct Scene {
     std::string logged;  // the item of the call log that the display has shown last
     std::string diary;
     std::set<std::string> chosen;  // the rows, each behind its screen's number
+    SimApplication application{};
 
     uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
     std::string oneOf(std::initializer_list<const char*> choices) {
@@ -69,12 +74,43 @@ void alarm(Scene& scene) {
     const std::string what = scene.oneOf({"emergency", "tilt 0 0 256", "end", "end", "end"});
     scene.note("  alarm: " + what);
     if (what == "end") return endAlarms();
-    if (what == "emergency") return simPanel_Hold("emergency", 1500);
-    panel_Do(what.c_str());
+    if (what != "emergency") return void(panel_Do(what.c_str()));
+    const auto isHeard = [] { return sysman_IsInEmergency() || radioSvc_IsStunnedOrKilled(); };
+    const bool ends = isHeard();
+    simPanel_Hold("emergency", 1500);
+    for (int i = 0; i < 20 && !ends && !isHeard(); i++) sim_RunFor(100);
+    EXPECT_TRUE(ends || isHeard()) << "nobody hears his call for help";
+}
+
+// What applications want of him, or do in his place.
+void useApplication(Scene& scene) {
+    SimApplication& app = scene.application;
+    const std::string deed =
+        scene.oneOf({"asks", "asks", "offers an update", "withdraws it", "dials", "hangs up",
+                     "hangs up", "talks", "is silent", "is silent"});
+    scene.note("  application: " + deed);
+    if (deed == "dials") app.dial(scene.isMpt ? "mpt-1343:40" : "dmr-unit:2002");
+    if (deed == "hangs up") app.hangUp();
+    if (deed == "talks") app.put("voice/v0/talk/intent");
+    if (deed == "is silent") app.del("voice/v0/talk/intent");
+    if (deed == "offers an update") pers_Post(OtapOffer{.mayActivate = 1, .isAsked = 1});
+    if (deed == "withdraws it") pers_Post(OtapOffer{});
+    if (deed != "asks") return;
+    api_Notification note{.has_kind = true, .kind = scene.upTo(5)};
+    note.has_title = note.has_text = note.has_key_a = note.has_key_b = true;
+    note.has_always = note.always = scene.upTo(1);
+    note.has_stay = note.stay = scene.upTo(1);
+    strcpy(note.title, "Asked");
+    strcpy(note.text, scene.upTo(1) ? "Yes or no?" : std::string(90, 'w').c_str());
+    strcpy(note.key_a, scene.oneOf({"No", ""}).c_str());
+    strcpy(note.key_b, scene.oneOf({"Yes", ""}).c_str());
+    const std::string answer = app.post("notifications/v0", sim_Encoded(note));
+    if (answer.starts_with("2.01 ")) app.put(answer.substr(5));
 }
 
 // Some of it takes a while, unless he is to press his next key at once.
 void happen(Scene& scene, bool atOnce = false) {
+    if (!atOnce && scene.upTo(5) == 0) return useApplication(scene);
     if (!atOnce && scene.upTo(11) == 0) return alarm(scene);
     const auto panel = [&](const std::string& command) {
         scene.note("  " + command);
@@ -293,6 +329,9 @@ void play(Scene& scene) {
         examineResult(choice);
     }
     scene.note("  calm");
+    scene.application.del("voice/v0/talk/intent");
+    scene.application.hangUp();
+    pers_Post(OtapOffer{});
     for (const char* command : {"carrier off", "supply 7400", "temp 25"}) panel_Do(command);
     endAlarms();
     if (scene.site) {
