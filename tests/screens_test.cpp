@@ -7,6 +7,7 @@
 #include "pers/interface/clockMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/directoryMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/records/inbox.h"
 #include "settings/radio.h"
 #include "settings/screens.h"
@@ -280,6 +281,19 @@ TEST(Screens, AStatusThatFailedLeavesTheDisplayWhateverHidItsEnd) {
             EXPECT_TRUE(simPanel_WaitFor("No repeater found", 20'000)) << simPanel_Text();
             EXPECT_EQ(user_Presses("f3"), "Low power on / Clear");
             EXPECT_EQ(user_Waits(5000), "DMR repeater / Digital / Zones  Menu");
+        },
+        pages);
+}
+
+TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    user_WithRadio(
+        [] {
+            user_Chooses("Texts/New text");
+            const std::string written = user_Presses("4 3");
+            EXPECT_TRUE(user_IsTold(OtapOffer{.mayActivate = 1, .isAsked = 1}).ends_with("Yes"));
+            EXPECT_EQ(user_Presses("left"), written);
         },
         pages);
 }

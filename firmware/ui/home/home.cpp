@@ -114,7 +114,7 @@ void onUpdateReady() {
     const auto& update = uiState_ItemPermissions();
     if (!update.mayActivate) popup_Dismiss(screen_FindWindow(SCREEN_UPDATE_READY));
     if (!update.asksToActivate) return;
-    screen_ScheduleRefresh();
+    screen_RefreshUnlessTyping();
     popup_Show(SCREEN_UPDATE_READY);
 }
 

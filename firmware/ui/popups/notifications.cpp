@@ -59,10 +59,7 @@ bool popup_OnMessage1D57(PwWindow* window, const TaskMessageBody& notice) {
         popup_AnswerNotification(note, NOTIFICATION_NOT_SHOWN);
         return true;
     }
-    // What the user has written or dialled stays, and he goes on afterwards.
-    const bool isEntering =
-        screen_StackHasKind(SCREEN_KIND_LIST) || screen_StackHasKind(SCREEN_KIND_DIGITS);
-    if (!isEntering) screen_ScheduleRefresh();
+    screen_RefreshUnlessTyping();
     osMsg_Call<dlg_OpenNotification>(TASK_ID_UIMMI_ENGINE, note);
     popup_AnswerNotification(note, NOTIFICATION_SHOWN);
     return true;

@@ -606,6 +606,11 @@ void screen_ScheduleRefresh() {
     osMsg_Call<flushPendingRefresh>(TASK_ID_UIMMI_ENGINE);
 }
 
+void screen_RefreshUnlessTyping() {
+    if (screen_StackHasKind(SCREEN_KIND_LIST) || screen_StackHasKind(SCREEN_KIND_DIGITS)) return;
+    screen_ScheduleRefresh();
+}
+
 void screen_FlushRefresh() {
     if (self.defaultWindow) Pw_SendRefresh(self.defaultWindow, 1, 1);
     self.refreshPending = false;  // also what the closing screens have asked for

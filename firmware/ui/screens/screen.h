@@ -227,6 +227,7 @@ bool screen_ConfirmMode(PwWindow* window, const TaskMessageBody& answer);  // fa
 // --- Back to the default screen
 
 void screen_ScheduleRefresh();      // after the message in hand; before the next key or signal
+void screen_RefreshUnlessTyping();  // what the user has written or dialled stays
 void screen_FlushRefresh();         // now
 void screen_FlushPendingRefresh();  // now, if it has been scheduled
 void screen_PostSignal805A();       // the same for any task, by a signal
