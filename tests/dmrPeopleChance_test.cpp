@@ -1,15 +1,19 @@
 // Three or four people on a DMR channel without a site. They talk to their group and to each other,
-// write, check and alert, often at the same moment. Whoever talks alone is heard by those whom he
-// talks to, and no text is said to have arrived that hasn't.
+// write, check and alert, often at the same moment; some scan, or change between two channels, which
+// may be both timeslots of the repeater. Whoever talks alone is heard by those whom he talks to, and
+// no text is said to have arrived that hasn't.
 #include <sys/mman.h>
 
 #include <random>
 
 #include "pers/interface/callMessages.h"
+#include "pers/interface/scanMessages.h"
+#include "settings/channels.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -20,9 +24,11 @@ constexpr unsigned FEWEST = 3, MOST = 4, MOST_TEXTS = 100;
 constexpr uint32_t FIRST_UNIT = 2001;
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
-constexpr uint32_t NOTICED_MS = 1500, SUPERFRAME_MS = 400, SILENT_MS = 2000;
+constexpr uint32_t SCAN_MS = 4000;
+constexpr uint32_t NOTICED_MS = 1500, SUPERFRAME_MS = 400, SILENT_MS = 2000, SETTLED_MS = 3000;
 
 struct Told {  // to the others by each radio
+    uint32_t channel, cameMs;
     uint32_t talksSinceMs, talkedMs;
     bool toGroup;
     uint32_t destination;
@@ -38,6 +44,7 @@ struct Person {
     SimDmrChannel channel;
     std::mt19937 chance;
     SimController port{};
+    bool scans = false;
     bool awaitsReport = false;  // on his latest text
     uint32_t heardAllMs = 0;
 
@@ -59,7 +66,15 @@ struct Person {
         note(std::string("> ") + command);
         panel_Do(command);
     }
+    void goTo(SimDmrChannel wanted) {
+        channel = wanted;
+        table[self].channel = wanted;
+        table[self].cameMs = fleetUser_NowMs();
+        send(wanted == SIM_DMR_DIRECT ? "g020001" : "g020002");
+    }
+    // At home the same keys lead to other channels.
     void press(const char* key) {
+        if (simPanel_Text().ends_with("Zones  Menu")) return;
         note(std::string("> presses ") + key + " at " + simPanel_Text());
         simPanel_Press(key);
     }
@@ -119,11 +134,13 @@ struct Person {
         const Told* found = nullptr;
         for (unsigned who = 0; who < people; who++) {
             const Told& told = table[who];
-            if (told.talkedMs == 0 || ms > told.talkedMs + SILENT_MS) continue;
+            const bool isElsewhere = told.channel != table[self].channel;
+            if (isElsewhere || told.talkedMs == 0 || ms > told.talkedMs + SILENT_MS) continue;
             if (found || who == self) return nullptr;
             found = &told;
         }
-        const bool goesOn = found && ms < found->talkedMs + SUPERFRAME_MS;
+        if (!found || ms < std::max(found->cameMs, table[self].cameMs) + SETTLED_MS) return nullptr;
+        const bool goesOn = ms < found->talkedMs + SUPERFRAME_MS;
         return goesOn && (found->toGroup || found->destination == FIRST_UNIT + self) ? found
                                                                                      : nullptr;
     }
@@ -134,10 +151,12 @@ struct Person {
         const bool isRight = !told || audio.find("DMR") != std::string::npos ||
                              audio.find("alert") != std::string::npos;
         if (isRight) heardAllMs = ms;
-        if (ms <= std::max(heardAllMs, told ? told->talksSinceMs : 0) + NOTICED_MS) return;
+        if (ms <=
+            std::max(heardAllMs, told ? told->talksSinceMs : 0) + (scans ? SCAN_MS : NOTICED_MS))
+            return;
         ADD_FAILURE() << ms << ": " << self + 1 << " doesn't hear " << told - &table[0] + 1 << ": "
                       << audio << simPanel_Text();
-        heardAllMs = UINT32_MAX - NOTICED_MS;
+        heardAllMs = UINT32_MAX - SCAN_MS;
     }
 
     void waitUntil(uint32_t ms) {
@@ -156,10 +175,13 @@ struct Person {
         panel("key talk down");
         wait(ms);
         panel("key talk up");
+        if (scans)
+            table[self].cameMs = fleetUser_NowMs() + SCAN_MS;  // and stands where he has talked
     }
 
+    void watch(bool on);
     void play(uint32_t seed);
-    void examine();
+    void examine(SimDmrChannel meetsOn);
 };
 
 struct Deed {
@@ -180,9 +202,20 @@ constexpr Deed deeds[] = {
     {2, [](Person& he) { he.send("d98" + he.another() + "01"); }},
     {3, [](Person& he) { he.press(he.any(3) ? "left" : "right"); }},
     {2, [](Person& he) { he.send("c"); }},
+    {2,
+     [](Person& he) { he.goTo(he.channel == SIM_DMR_DIRECT ? SIM_DMR_REPEATER : SIM_DMR_DIRECT); }},
 };
 
+void Person::watch(bool on) {
+    note(on ? "> scans" : "> scans no longer");
+    pers_PostFor(
+        REQUESTER_UI,
+        ScanRequest{.list = LIST_WATCH, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
+    scans = on;
+}
+
 void Person::play(uint32_t seed) {
+    if (seed % 3 == 0 && self % 2 == seed / 3 % 2) watch(true);
     std::mt19937 fashion(seed);  // no day has everything
     std::vector<unsigned> weights;
     for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
@@ -191,8 +224,11 @@ void Person::play(uint32_t seed) {
         deeds[deed(chance)].perform(*this);
 }
 
-void Person::examine() {
+void Person::examine(SimDmrChannel meetsOn) {
     panel("key talk up");
+    if (scans) watch(false);
+    wait(3000);
+    goTo(meetsOn);
     waitUntil(ARE_FREE_MS - 8000);
     press("left");
     send("c");
@@ -234,14 +270,23 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
             const auto work = [&, self] {
                 std::seed_seq seeds{seed, self};
                 Person he{table, self, people, channel, std::mt19937(seeds)};
+                table[self].channel = channel;
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
                 he.watchOwnSpeech();
                 he.waitUntil(BEGINS_MS);
                 he.play(seed);
-                he.examine();
+                he.examine(channel);
                 sim_OverhearPers([](const TaskMessageBody&) {});
             };
-            radios.push_back(simDmr_Radio(channel, work));
+            const auto watches = [channel, seed](Personality& pages) {
+                if (seed % 5 < 2) {  // both channels are timeslots of the repeater
+                    pages.set(channel_receiveHz, SIM_DMR_DIRECT, 0, 445'100'000);
+                    pages.set(channel_transmitHz, SIM_DMR_DIRECT, 0, 435'100'000);
+                    pages.set(channel_timeslot2, SIM_DMR_DIRECT, 0, 1);
+                }
+                scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, channel, REPEATER});
+            };
+            radios.push_back(simDmr_Radio(channel, work, watches));
         }
         sim_Fleet(radios, seed);
         munmap(memory, sizeof(Table));

@@ -18,7 +18,7 @@ struct DmrTxJob : DmrDataJob {
 
     // The queue's own.
     uint16_t id;
-    bool isEnding;  // speech, whose end has been asked for
+    bool isEnding;    // speech, whose end has been asked for
     uint8_t wakeUps;  // of the repeater
     DmrTxJob* next;
 };
