@@ -1,7 +1,7 @@
 // Three or four people on a DMR channel without a site. They talk to their group and to each other,
-// write, check and alert, often at the same moment; some scan, or change between two channels, which
-// may be both timeslots of the repeater. Whoever talks alone is heard by those whom he talks to, and
-// no text is said to have arrived that hasn't.
+// write, check and alert, often at the same moment; some scan, or change between two channels,
+// which may be both timeslots of the repeater. Whoever talks alone is heard by those whom he talks
+// to, and no text is said to have arrived that hasn't.
 #include <sys/mman.h>
 
 #include <random>

@@ -209,7 +209,8 @@ void onHeard(const Heard& heard) {
 }
 
 void onLinkControl(const DmrSpeechSignal& signal) {
-    // The channel's detectors may have begun anew amid the speech, behind a request that was given up.
+    // The channel's detectors may have begun anew amid the speech, behind a request that was given
+    // up.
     dmrConv_OnSignalFound();
     DmrMsg* message;
     if (!dmrLc_Parse(signal.octets.first<DMR_LC_SIZE>(), &message)) return;
