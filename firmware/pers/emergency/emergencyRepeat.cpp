@@ -224,6 +224,7 @@ void emergRepeat_OnSpeech() { look(); }
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING && self.state != ER_LOOKS) return;
     const bool waits = std::exchange(self.state, ER_PAUSED) == ER_WAITING;
+    self.isUnsure = false;  // his own speech tells of him
     if (waits && osTimer_IsRunning(self.timer)) self.waitMs += osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
 }
