@@ -103,8 +103,10 @@ bool isSettling() { return dmrTch_State() <= TCH_LISTEN_FIRST; }
 
 bool onIdleBurst(const DmrReceivedPdu& pdu) {
     dmr_CsbkTraceName(pdu.kind, pdu.channelWord, pdu.octets, DMR_TRACE_RECEIVED);
-    if (isSettling() && self.idleBursts++ == 0) baseLib_TimeoutArm(&self.settling, SETTLING_MS);
-    if (!isSettling() || self.idleBursts >= IDLE_BURSTS_OF_FREE_SLOT) {
+    if (self.idleBursts++ == 0 && isSettling()) baseLib_TimeoutArm(&self.settling, SETTLING_MS);
+    // Whoever calls for help mustn't miss that the site has ended his call, or he would call again.
+    const bool mayHearMore = isSettling() || dmrTch_IsOwnHelp();
+    if (!mayHearMore || self.idleBursts >= IDLE_BURSTS_OF_FREE_SLOT) {
         dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
     }
     return true;
