@@ -808,6 +808,33 @@ TEST(Bearers, WhoeverIsInNeedIsFoundThoughHisFirstPositionIsRefused) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, AnEmergencyGoesOnInTheCallThatPttBeganBeforeItsAlarmWasTaken) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("dmr-unit:9001");
+        bearer.print = [&](const std::string& line) {
+            bearer.lines.push_back(line);
+            bearer.delayMs = line.starts_with("status") ? 2000 : 0;
+        };
+        app.send({.method = COAP_PUT, .path = "emergency/v0/intent", .id = 0x8000});
+        sim_RunFor(100);
+        bearer.delayMs = 0;
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        sim_RunFor(3000);
+        panel_Do("talk off");
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
+        EXPECT_TRUE(bearer.await("talk", 15'000));
+        app.del("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("call over"));
+        sim_RunFor(3000);
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
     for (const bool asksToTalk : {false, true}) {
         withRadio([asksToTalk](Scene& scene) {

@@ -402,6 +402,10 @@ void enterDial() {
     tellObserver(true);
     const bool repeats = tcfg_Read(trunkEmergency_repeats);
     tcfg_SetServiceFlags(repeats ? CALL_FOR_REPEATED_EMERGENCY : CALL_FOR_SINGLE_EMERGENCY);
+    if (callMgr_IsEmergencyCall() && tcfg_IsOutgoingPhase()) {  // PTT was quicker than the alarm
+        if (callPhase_IsConnected(tcfg_GetCallPhase())) emerg_OnCallSetUp();
+        return;
+    }
     const TrunkOutcome outcome =
         callMgr_DialForRequester(tcfg_GetIndicatorText(INDICATOR_TEXT_EMERGENCY),
                                  {.privileged = true, .requester = pers_OwnRequester()});
