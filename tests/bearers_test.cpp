@@ -989,7 +989,7 @@ TEST(Bearers, AnEmergencyLeavesOneThatDoesNotHelpForASiteInReach) {
                 app.put("emergency/v0/intent");
                 radio.listen(3000);
                 if (fault == LOSES_SERVICE) bearer.type("service off");
-                if (fault != NO_SERVICE) radio.listen(7000);
+                if (fault != NO_SERVICE) radio.listen(fault == REFUSES_CALLS ? 2000 : 7000);
                 EXPECT_TRUE(callMgr_HasCall() && !extCall_IsActive())
                     << network << fault << radio.trace;
                 bearer.codes.clear();
