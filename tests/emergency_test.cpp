@@ -1006,6 +1006,7 @@ TEST(Emergency, ThoseWhoseDmrAlarmsMeetAreAllAcknowledgedAtOnce) {
         constexpr const char* acks[] = {"A010A7000007D1", "A010A7000007D2", "A010A7000007D3"};
         for (size_t i = 0; i < inNeed; i++) EXPECT_NE(simDmr_Count(air, acks[i]), 0u) << i;
     }
+    EXPECT_FALSE(repeater.hasPrinted("collision  00 00 80")) << "both talk at once";
 }
 
 namespace {
