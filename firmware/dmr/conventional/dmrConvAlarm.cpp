@@ -63,10 +63,15 @@ bool doOthersTalk() {
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
 
+void beginAnew() {
+    self.startMs = osClock_Milliseconds();
+    self.exchange.attempts = 0;
+}
+
 // Who calls for help has left his call, though somebody may still talk in it.
 bool sendAlarm() {
     self.isCovered = doOthersTalk() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
-    if (self.isCovered) self.exchange.attempts = 0;  // it is repeated until they have ended
+    if (self.isCovered) beginAnew();  // it is repeated until they have ended
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm =
         dmrConv_Build(DMR_EMERGENCY_ALARM,
@@ -85,19 +90,18 @@ void onAlarmSent() {
         dmrExchange_Await(self.exchange, LATE_ENTRY_MS + baseLib_Random(SPREAD_MS));
 }
 
+// An alarm that has met another one doesn't count, but there may be no radio that answers.
 void repeatWithin(uint32_t ms) {
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (nowMs - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
     const uint32_t waitMs = ms + baseLib_Random(SPREAD_MS);
-    if (osClock_Milliseconds() + waitMs < self.exchange.dueMs)
-        dmrExchange_Await(self.exchange, waitMs);
+    if (nowMs + waitMs < self.exchange.dueMs) dmrExchange_Await(self.exchange, waitMs);
 }
 
-// Of alarms that have met, perhaps one was received. The others follow before anybody talks, but
-// not for ever: there may be no radio that answers.
+// Of alarms that have met, perhaps one was received. The others follow before anybody talks.
 void noteOthersInNeed(uint32_t answeredInMs) {
     self.othersInNeedMs = osClock_Milliseconds();
-    if (!self.exchange.awaitsAnswer || doOthersTalk()) return;
-    if (self.othersInNeedMs - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
-    repeatWithin(answeredInMs);
+    if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(answeredInMs);
 }
 
 void speakAmidOthers() {
@@ -111,7 +115,7 @@ void onActivity() {
     if (!self.exchange.awaitsAnswer) return;
     if (doOthersTalk()) {
         self.isCovered = true;
-        self.exchange.attempts = 0;
+        beginAnew();
         dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs);
     } else if (isTakenByOthers()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
@@ -177,7 +181,7 @@ void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 
 bool dmrConv_StartEmergencyAlarm() {
     baseLib_TimeoutCancel(&self.ackNotice);  // of the one before it
-    self.startMs = osClock_Milliseconds();
+    beginAnew();
     const bool begins = dmrExchange_Start(self.exchange);
     noteSpeech(self.speechWaits);
     return begins;
