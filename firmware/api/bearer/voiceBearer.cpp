@@ -176,6 +176,7 @@ void api_VoiceBearerAddSession(uint32_t bearer, const CallControlRecord& record)
                       {pathOf(bearer, "/sessions/%u/talker", record.sessionId),
                        api_VoiceBearerOnTalkerStatus, place, PACE_EVERY_CHANGE, true});
     bearerAt(bearer).talkSession = record.sessionId;
+    apiClient_Renew(&bearerAt(bearer).talk);  // a wish of the last call may have come late
 }
 
 // --- Dialling
