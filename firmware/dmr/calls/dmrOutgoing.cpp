@@ -463,8 +463,9 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     // An emergency waits for its own grant, and doesn't slip into a call that isn't its own to end.
     const bool isGrantDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
     const bool mayNotTalk = grant.isBroadcast && grant.source != request().source;
-    const bool isOthersToEnd = grant.lateEntry || !grant.emergency;
-    if (callsForHelp() && (mayNotTalk || (isOthersToEnd && isGrantDue))) return;
+    // The site must also learn of it, or it wouldn't tell those who come later.
+    const bool isUrgentToo = grant.emergency && !(grant.lateEntry && isGrantDue);
+    if (callsForHelp() && (mayNotTalk || !isUrgentToo)) return;
     if (isWanted(grant)) takeGrant(grant);
 }
 
