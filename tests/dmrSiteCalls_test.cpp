@@ -351,6 +351,8 @@ TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
         hangUp(radio, 4);
         EXPECT_EQ(simDmr_WhereAt(7), "37/1 in a call, hears");
         hangUp(radio, 7);
+        simDmr_At(8);
+        radio.dial("2009");                         // who isn't there
         EXPECT_EQ(simDmr_WhereAt(19), ON_CONTROL);  // for longer than leftGroupSeconds
         radio.dial("*1*101");
         EXPECT_EQ(simDmr_WhereAt(19.9), "37/1 in a call, hears");

@@ -413,7 +413,9 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     holdLeftCall();
 }
 
-void dmrIdle_ForgetLeftCall() { forgetLeftCall(&self.hold); }
+void dmrIdle_ForgetLeftHelp() {
+    if (self.leftCall && self.leftCall->emergency) forgetLeftCall(&self.hold);
+}
 
 // From protocol level 4 on a site marks its repeats: without the mark it is a new call. So is one
 // for help by the same talker.

@@ -52,7 +52,7 @@ bool isOfUser() {
 }
 
 void dmrOutgoing_End(DmrPhaseEvent next, TrunkEvent event, const DmrGrant* grant = nullptr) {
-    if (isOfUser()) dmrIdle_ForgetLeftCall();
+    if (isOfUser()) dmrIdle_ForgetLeftHelp();
     dmrOutgoing_Reset();
     hunt_SendCallMgrEvent(event);
     dmrCall_Event(next, grant);
