@@ -10,6 +10,7 @@
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/osClock.h"
+#include "settings/dmrSystems.h"
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -324,6 +325,22 @@ TEST(TrunkedEmergencies, CallAsOftenAsOthersIfNobodyTakesTheirStatus) {
     sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
         pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
     });
+}
+
+TEST(TrunkedEmergencies, AreCalledAlsoByWhoeverLacksTheKeyOfHisSpeech) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(2000);
+        app.dial("dmr-group:101");
+        radio.listen(1000);
+        EXPECT_FALSE(site.hasPrinted("TV_GRANT"));
+        play("+", radio, app, site, sites[0]);
+        EXPECT_TRUE(radio.awaitSite(site, "TV_GRANT 2001 to 101", 3000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part},
+                     [](Personality& pages) { pages.set(trunkPrivacy_on, SIM_DMR, 0, 1); });
 }
 
 TEST(TrunkedEmergencies, CallTheirGroupAlsoWhereAnotherEmergencyCallIsStillToBegin) {

@@ -50,7 +50,8 @@ void queuedRequest(const Request& request) {
 }
 
 void startVoiceCall(const CallSetupRequest& request) {
-    if (dmrConv_PrivacyKeyMissing()) {
+    // Who calls for help can't speak without his key either, but others see that he needs it.
+    if (dmrConv_PrivacyKeyMissing() && !(request.callFlags & TRUNK_FLAG_EMERGENCY)) {
         dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
         dmrCall_NotifyState(DMR_PHASE_NOT_STARTED);
         return pers_PostRequest1c70(
