@@ -469,13 +469,18 @@ TEST(Selcall, IsReturnedFromTheCallLog) {
 
 TEST(Selcall, IsReturnedOnItsChannelWhereverItsUserIs) {
     const auto presses = [](const char* keys) { return [keys] { simPanel_Press(keys); }; };
-    sim_PlayScript({
-        ALL_TO_SELECTIVE,
-        {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
-        {{{}, {"g010001"}}, 500, {"", "p3A"}},
-        {{{"c"}, {presses("left")}}, 1000, {"p3A"}},
-        {{{}, {presses("right right right")}}, 3000, {"r00000FF12346", "", "r00030FF12345-12346"}},
-    });
+    for (const char* scans : {"", "f2"}) {  // a list without the caller's channel
+        SCOPED_TRACE(scans);
+        sim_PlayScript({
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {"g010001"}}, 500, {"", "p3A"}},
+            {{{"c"}, {presses("left"), presses(scans)}}, 3000, {"p3A"}},
+            {{{}, {presses("right right right")}},
+             3000,
+             {"r00000FF12346", "", "r00030FF12345-12346"}},
+        });
+    }
 }
 
 TEST(Selcall, ThatOpensByItselfIsMissedWhereNobodyHasTalked) {

@@ -2,6 +2,7 @@
 
 #include "pers/core/persEvents.h"
 #include "pers/records/inbox.h"
+#include "storage/config/dbGet.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/home/home.h"
@@ -26,10 +27,14 @@ bool isCallForHelp(const CallLogSnapshot& log) {
 void callBackOnHisChannel(const CallLogSnapshot& log) {
     ChannelEntry channel = uiState_UnitListParam();
     ChannelSignalling signalling = uiState_UnitWord656();
-    if (log.signalling != CHANNEL_SIGNALS_NOT && log.channelEntry != channel) {
+    if (log.signalling != CHANNEL_SIGNALS_NOT) {
+        // A scan that stands nowhere calls on any of its channels. It would refuse all others.
+        const ScanView& scan = uiState_Scan();
+        const bool isScanned = scan.on && dbGet_IsMember(scan.list, log.channelEntry);
+        const bool isThere = scan.on && !scan.stands ? isScanned : log.channelEntry == channel;
         channel = log.channelEntry;
         signalling = log.signalling;
-        pers_Post(ChannelRequest{.entry = channel, .viaScan = true});
+        if (!isThere) pers_Post(ChannelRequest{.entry = channel, .viaScan = isScanned});
     }
     mmi_CallBack(log.sender.number, log.sender.shortName.text, channel, signalling);
 }
