@@ -1158,6 +1158,24 @@ TEST(Bearers, TheComputerAtTheDataPortHearsOfTheRadiosOwnSounds) {
     });
 }
 
+TEST(Bearers, AnEmergencyReturnsToItsBearerFromOneThatRefusesTheRadio) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        SimBearer other("other", 50'010);
+        other.join();
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.delayMs = 50;
+        other.codes["presence"] = 503;
+        EXPECT_TRUE(other.choose().starts_with("5.03"));
+        EXPECT_TRUE(bearer.await("released"));
+        EXPECT_TRUE(bearer.await("talk"));
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+    });
+}
+
 TEST(Bearers, AnotherOneCanBeChosenWhileTheRadioReturnsFromOneThatHasGone) {
     const auto test = [](Scene& scene) {
         SimBearer other("other", 50'010);

@@ -46,17 +46,16 @@ void onActivated(const ClientResponse& response, BearerTicket ticket) {
     asked.answered(bearer, isSame && response.code == COAP_CHANGED, asked.grant);
 }
 
+// The last word counts: a bearer that has yet to answer that it is released can be taken again.
 void bearerCtl_Activate(uint32_t bearer, BearerGrant grant, BearerGrantHook answered) {
-    Activation& pending = bearerAt(bearer).activation;
     const Activation asked = {apiClient_NewTicket(bearer), apiBearer_RegistrationNumber(bearer),
                               grant, answered};
     api_BearerActivation payload = {.has_present = true, .present = grant == BEARER_TAKEN};
     pbw_SetText(&payload.has_id, payload.id, apiBearer_GetName(bearer));
     const BearerRequest request = {COAP_PUT, apiClient_Path(bearer, ENDPOINT_PRESENCE), onActivated,
                                    asked.ticket};
-    const bool isBusy = pending.ticket != 0 && pending.registration == asked.registration;
-    if (isBusy || !apiClient_SendPayload(request, payload)) return answered(bearer, false, grant);
-    pending = asked;
+    if (!apiClient_SendPayload(request, payload)) return answered(bearer, false, grant);
+    bearerAt(bearer).activation = asked;
 }
 
 // --- Network and signal
