@@ -25,6 +25,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
+#include "sim/dsp/earAndMouth.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
@@ -643,6 +644,37 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
             scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
         };
         sim_Fleet({{scans(list), quiet}, {calls}});
+    }
+}
+
+// A whistle may sound like the first tone of a call, but no call follows.
+TEST(Scan, GoesOnThoughAToneNeverEnds) {
+    for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
+        SCOPED_TRACE(list);
+        const auto quiet = [list](Personality& pages) {
+            constexpr uint16_t CALLS_PROFILE = 2;
+            pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+            scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
+        };
+        const auto scans = [list] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(list);
+            sim_RunUntil(10'000);
+            EXPECT_GT(visitedIn(20'000), 1);
+        };
+        const auto whistles = [] {
+            SimController port;
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask("g010005");
+            sim_RunUntil(4000);
+            buttons_Talk(true);
+            sim_RunFor(500);
+            mouth_Connected().tone(TONE_SELCALL, 0, 3);
+            sim_RunUntil(30'000);
+        };
+        sim_Fleet({{scans, quiet}, {whistles}});
     }
 }
 

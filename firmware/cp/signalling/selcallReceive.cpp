@@ -8,6 +8,7 @@
 #include "cp/task/cpMessages.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/BaseLibrary/boundedList.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/signalling.h"
 #include "storage/config/paramDb.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr size_t LONGEST_BLOCK = 13;
 constexpr size_t MOST_GATHERED = 48;
+constexpr uint32_t LONGEST_TONE_MS = 2000;  // the first one of a call may be long
 constexpr uint8_t MARK_TONE = 12;
 constexpr ParamField ownAddressFields[] = {selectiveCall_ownAddress, selectiveCall_ownAddress2,
                                            selectiveCall_ownAddress3};
@@ -41,6 +43,7 @@ constinit struct {
 
     DecoderState state;
     bool hearsTones;
+    uint64_t toneBeganMs;
     uint8_t lastTone = SELCALL_NO_TONE;
     uint8_t heldTones;
     Digits block;
@@ -266,6 +269,7 @@ void abortBlock() {
 void selcall_OnTone(uint8_t code) {
     const SelcallChannelParams& config = selcall_Config();
     self.state = DECODER_IN_BLOCK;
+    self.toneBeganMs = osClock_Milliseconds();
     if (!std::exchange(self.hearsTones, true)) {
         selcall_Hooks()->gate();
         selcall_Hooks()->signal(true);
@@ -377,7 +381,9 @@ void selcall_LoadPattern(std::span<const uint8_t> entries) {
     }
 }
 
-bool selcall_IsReceiving() { return self.hearsTones; }
+bool selcall_IsReceiving() {
+    return self.hearsTones && osClock_Milliseconds() - self.toneBeganMs < LONGEST_TONE_MS;
+}
 
 void selcall_OnToneEvent(uint16_t tone) {
     if (selcall_Hooks() && self.state != DECODER_ABORTED) selcall_OnTone(tone);
