@@ -2,12 +2,14 @@
 // calls, texts, emergencies and registrations are under way on either. In the end each text has
 // come once and only once, whoever has sent one knows what became of it, and calls work on both.
 #include <algorithm>
+#include <optional>
 #include <random>
 
 #include "pers/core/callArbiter.h"
 #include "pers/records/inbox.h"
 #include "platform/osClock.h"
 #include "sim/board/panel.h"
+#include "sim/testing/huntScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
 #include "sim/testing/soak.h"
@@ -37,6 +39,7 @@ struct Sent {
 struct Scene {
     const Network& network;
     SimSite& site;
+    const SimSite* digital;  // beside it, in a system with both protocols
     TrunkedRadio& radio;
     std::mt19937 chance;
     SimApplication app{};
@@ -173,6 +176,7 @@ struct Scene {
             }
             case 29:
                 site.type(chance() % 2 ? "level -140" : "level -70");
+                if (digital) digital->type(chance() % 2 ? "level -140" : "level -70");
                 isLossy = true;
                 return note("the site comes or goes");
             case 30: {
@@ -209,6 +213,7 @@ struct Scene {
         bearer.type("service on");
         bearer.type("hangup");
         for (const char* line : {"level -70", "clear"}) site.type(line);
+        if (digital) digital->type("level -140");
         radio.send("B200");
         radio.send("86");
         listen(SETTLED_MS);
@@ -296,15 +301,26 @@ struct Scene {
 
 void playOn(const Network& network, uint32_t seed) {
     SimSite site(network.site);
+    std::optional<SimSite> digital;
+    if (network.system == SIM_MPT && seed / 4 % 2 != 0) digital.emplace("dmr");
+    const auto mixProtocols = [&](Personality& pages) {
+        if (!digital) return;
+        huntScene_JoinProtocols(pages);
+        huntScene_SetList(pages, SIM_MPT, {5, 105});
+    };
     const auto part = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
-        Scene scene{.network = network, .site = site, .radio = radio, .chance = std::mt19937(seed)};
+        Scene scene{.network = network,
+                    .site = site,
+                    .digital = digital ? &*digital : nullptr,
+                    .radio = radio,
+                    .chance = std::mt19937(seed)};
         scene.bearer.join();
         if (seed / 2 % 2 != 0) scene.bearer.lossPercent = scene.other.lossPercent = 10;
         scene.play();
         sim_NewErrors();  // of bearers that didn't answer
     };
-    sim_TrunkedFleet(network.system, {part}, {}, seed);
+    sim_TrunkedFleet(network.system, {part}, mixProtocols, seed);
 }
 
 }  // namespace

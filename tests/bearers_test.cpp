@@ -10,6 +10,7 @@
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/huntScene.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -1333,5 +1334,47 @@ TEST(Bearers, TheRadioGoesFromItsSiteToOneAndBack) {
                 EXPECT_FALSE(hunt_GetStatusBit0());
                 callsAtSite();
             }});
+    }
+}
+
+TEST(Bearers, OneKeepsTheCallsWhileASiteOfTheOtherProtocolComesIntoReach) {
+    const auto mixProtocols = [](Personality& pages) {
+        huntScene_JoinProtocols(pages);
+        huntScene_SetList(pages, SIM_MPT, {5, 105});
+    };
+    for (const bool isDigitalLost : {true, false}) {
+        SCOPED_TRACE(isDigitalLost ? "from DMR" : "from MPT1327");
+        const SimSite analog("mpt"), digital("dmr");
+        const SimSite &lost = isDigitalLost ? digital : analog,
+                      &found = isDigitalLost ? analog : digital;
+        found.type("level -140");
+        const auto user = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            SimApplication app;
+            SimBearer bearer;
+            bearer.join();
+            EXPECT_EQ(bearer.choose(), "2.04");
+            bearer.type("call");
+            radio.listen(1000);
+            app.answer();
+            lost.type("level -140");
+            found.type("level -70");
+            radio.listen(30'000);
+            EXPECT_TRUE(extCall_IsActive()) << bearer.printed();
+            app.hangUp();
+            EXPECT_TRUE(bearer.await("call over"));
+
+            bearer.codes["voice/dialler"] = 503;
+            app.put("emergency/v0/intent");
+            EXPECT_TRUE(radio.awaitSite(found, isDigitalLost ? "special" : "emergency", 15'000));
+            bearer.codes.clear();
+            app.del("emergency/v0/intent");
+            EXPECT_TRUE(bearer.await("taken", 15'000));
+            bearer.type("call");
+            EXPECT_TRUE(bearer.await("ringing"));
+            bearer.type("hangup");
+            radio.listen(1000);
+        };
+        sim_TrunkedFleet(SIM_MPT, {user}, mixProtocols);
     }
 }

@@ -491,7 +491,9 @@ void bearerSel_Next(Requester requester) {
 
 bool bearerSel_LeaveForHelp() {
     const HuntState site = hunt_GetState();
-    const bool isInReach = site == HUNT_IN_SERVICE || site == HUNT_SERVICE_POSSIBLE;
+    const bool isOfOtherProtocol = site == HUNT_STOPPED;  // it waits for the calls to come back
+    const bool isInReach =
+        site == HUNT_IN_SERVICE || site == HUNT_SERVICE_POSSIBLE || isOfOtherProtocol;
     if (self.state != SWITCH_IDLE || self.active.bearer == BEARER_OWN || !isInReach) return false;
     const bool isUsers = self.active.chooser == BEARER_BY_USER;
     if (isUsers) {

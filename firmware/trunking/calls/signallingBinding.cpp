@@ -199,6 +199,8 @@ void callMgr_OnHandover(TrunkMode mode) {
         sysErr_Record(ERROR_TRUNK_MODE, mode);
         sysErr_FatalStop(mode);
     }
+    // An outside bearer keeps its calls. Hunting rests, and begins there when they come back.
+    if (self.state == CALL_MGR_RUNNING && self.record.callControlCapable) return;
     // A stop that it has crossed mustn't turn into a start.
     if (self.state != CALL_MGR_RUNNING) {
         sysErr_Record(ERROR_HANDOVER_WHILE_NOT_RUNNING, self.state);
