@@ -624,6 +624,23 @@ TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
     });
 }
 
+TEST(Bearers, WhoeverLetsGoWhileTheBearerHangsIsSilentAsSoonAsItGoesOn) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        sim_RunFor(1000);
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.isSilent = true;
+        panel_Do("talk off");
+        sim_RunFor(5000);
+        bearer.isSilent = false;
+        EXPECT_TRUE(bearer.await("talk over"));
+        sim_RunFor(3000);
+    });
+}
+
 TEST(Bearers, AWishToTalkThatComesLateDoesNotCountInTheNextCall) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -333,10 +333,17 @@ void api_VoiceBearerPressTalk(uint32_t bearer, uint32_t sessionId) {
     }
 }
 
+// A bearer that hasn't heard of it keeps the microphone open. If it says so, it is told anew.
+void onTalkReleased(const ClientResponse& response, uintptr_t bearer) {
+    if (response.code == COAP_NO_RESPONSE)
+        apiClient_Renew(&bearerAt(static_cast<uint32_t>(bearer)).talk);
+}
+
 void api_VoiceBearerReleaseTalk(uint32_t bearer, uint32_t sessionId) {
     Bearer& state = bearerAt(bearer);
     state.talkRequest = 0;
-    if (sessionId != state.talkSession || !apiClient_Send({COAP_DELETE, pathOf(bearer, INTENT)})) {
+    if (sessionId != state.talkSession ||
+        !apiClient_Send({COAP_DELETE, pathOf(bearer, INTENT), onTalkReleased, bearer})) {
         report(bearer, sessionId, EXT_EVENT_TALK_RELEASED);
     }
 }
