@@ -590,6 +590,21 @@ TEST(DmrCalls, ACallThatHasWaitedTooLongDoesNotHoldTheRadio) {
                })});
 }
 
+// It was refused since others talked, and its service ends only with the call.
+TEST(DmrCalls, WhoeverHasWrittenAmidACallLeavesItForAnotherChannelAtOnce) {
+    const auto writesAndLeaves = [] {
+        SimController port;
+        simDmr_Talk(2100, 2700);
+        sim_RunUntil(5000);
+        simDmr_SendText(SIM_DMR_DIRECT, 2003, "Hello");
+        sim_RunUntil(6000);
+        port.heard();
+        EXPECT_NE(port.ask("g010001", 500).find("p210010001"), std::string::npos);
+    };
+    const auto talks = [] { simDmr_Talk(3500, 9000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writesAndLeaves), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 TEST(DmrCalls, AnEmergencyAlarmIsRepeatedUntilItIsAcknowledged) {
     const auto alarm = [] {
         osMsg_Send(TASK_ID_CP,

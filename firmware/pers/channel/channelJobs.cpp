@@ -329,10 +329,12 @@ bool svc_StartNext() {
 
 ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
     const Service& service = *current();
-    // Its call may stay on the display for a while yet, which a call for help doesn't wait for.
-    const bool isAlarm = newcomer.serviceKind == SERVICE_RECEIVED_ALARM ||
-                         newcomer.serviceKind == SERVICE_EMERGENCY_CHANNEL;
-    if (service.ending && isAlarm) pers_QueryType6RequestLock();
+    // Its call may stay on the display for a while yet, and with others' speech for long. Neither a
+    // call for help nor the user's choice of another channel waits for that.
+    const bool endsCall = newcomer.serviceKind == SERVICE_RECEIVED_ALARM ||
+                          newcomer.serviceKind == SERVICE_EMERGENCY_CHANNEL ||
+                          pers_IsChannelChoice(newcomer.serviceKind);
+    if (service.ending && endsCall) pers_QueryType6RequestLock();
     if (service.ending || service.starting) return ARBITRATE_WAIT;
     if (newcomer.flags & SVC_ALWAYS_NESTS) return ARBITRATE_NEST;
     const auto arbitrate = service.handlers.arbitrate;
