@@ -161,6 +161,7 @@ TEST(DmrData, APacketCountsAsSentOnlyWhenItsReceiverSaysSo) {
         {2009, DMR_RESPONSE_MEMORY_FULL, 1, false}, {2009, DMR_RESPONSE_UNDELIVERABLE, 1, false},
         {2009, DMR_RESPONSE_SELECTIVE, 10, false},  {2000, DMR_RESPONSE_ACK, 1, true},
     };
+    constexpr uint32_t OWN_BURST_MS = 30;  // the radio hears nothing that begins during it
     for (const auto& [from, answer, tries, isSent] : cases) {
         SCOPED_TRACE(std::to_string(answer) + " of " + std::to_string(from));
         static AirBurst heard;
@@ -179,7 +180,9 @@ TEST(DmrData, APacketCountsAsSentOnlyWhenItsReceiverSaysSo) {
             EXPECT_NE(send(10, 2003), 0u);
             isDue = false;
             const auto hearAnswer = [] {
-                if (std::exchange(isDue, false)) burstModem_Hear(heard);
+                if (!std::exchange(isDue, false)) return;
+                sim_RunFor(OWN_BURST_MS);
+                burstModem_Hear(heard);
             };
             EXPECT_EQ(send(10, 2009, false, hearAnswer) == 0, isSent);
         })});

@@ -42,6 +42,7 @@ struct Slot {
     bool bursts;  // one waits, or is on the air
     bool onAir;
     bool ending;  // nothing more has come yet
+    uint32_t lastSent;
     AirBurst burst;
     Voice voice;
     uint32_t superframe;
@@ -155,6 +156,7 @@ void runBurst(Slot& slot) {
     if (slot.onAir) {
         slot.onAir = slot.bursts = false;
         slot.ending = true;
+        slot.lastSent = self.frame;
         const bool isSent = hasAccess(slot) || isWakeUp(slot.burst);
         if (isSent) mouth_Connected().burst(slot.burst);
         dspChip_ReportWords(DSP_EVENT_DMR_BURST_SENT, numberOf(slot),
@@ -248,6 +250,12 @@ void reportKey(Slot& slot, const AirBurst& burst) {
     slot.keyReported = true;
 }
 
+// A radio keeps a site's time, but not another radio's: that one's burst may have begun during its
+// own.
+bool hasMissedItsBegin(const Slot& slot, const AirBurst& burst) {
+    return burst.syncParameter != SYNC_OF_SITE && slot.lastSent == self.frame;
+}
+
 bool isSpeechAfter(const Slot& slot, const AirBurst& burst) {
     if (burst.type == BURST_SPEECH) return true;
     if (burst.bad || burst.type >= BURST_EMBEDDED) return slot.hearsSpeech;
@@ -259,7 +267,7 @@ bool isSpeechAfter(const Slot& slot, const AirBurst& burst) {
 void burstModem_Hear(const AirBurst& burst) {
     Slot& slot = self.slots[self.slots[burst.slot].started ? burst.slot : 2];
     if (!self.next.waits || !slot.started || transmits(slot)) return;
-    if (!isWantedColour(burst.colourCode)) return;
+    if (hasMissedItsBegin(slot, burst) || !isWantedColour(burst.colourCode)) return;
     const bool heardSpeech = std::exchange(slot.hearsSpeech, isSpeechAfter(slot, burst));
     slot.lastHeard = self.frame;
     slot.colourCode = burst.colourCode;
