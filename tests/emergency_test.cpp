@@ -986,9 +986,9 @@ TEST(Emergency, ThoseWhoseDmrAlarmsMeetAreAllAcknowledgedAtOnce) {
     constexpr struct {
         const char* channel;
         uint32_t apartMs, thirdMs;  // 0: there are only two
-    } rows[] = {{"g020001", 50},       {"g020001", 800},      {"g020002", 50},
-                {"g020002", 200},      {"g020001", 100, 600}, {"g020001", 890, 900},
-                {"g020002", 130, 300}, {"g020002", 210, 240}};
+    } rows[] = {{"g020001", 1},        {"g020001", 50},       {"g020001", 800},
+                {"g020002", 50},       {"g020002", 200},      {"g020001", 100, 600},
+                {"g020001", 890, 900}, {"g020002", 130, 300}, {"g020002", 210, 240}};
     const SimSite repeater("repeater");
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.apartMs << " " << row.thirdMs);

@@ -29,6 +29,7 @@ constexpr uint32_t ANSWER_MS = 250;         // behind the turn of the last one w
 constexpr uint32_t ANSWERS_MS = 200;        // from one answer to all others of the same radio
 // Between two who have waited for the same end, and notice each other only some 80 ms later.
 constexpr uint32_t SPREAD_MS = 300;
+constexpr uint32_t SHORT_SPREAD_MS = 100;  // before the one who was answered speaks
 
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
@@ -91,17 +92,17 @@ void onAlarmSent() {
 }
 
 // An alarm that has met another one doesn't count, but there may be no radio that answers.
-void repeatWithin(uint32_t ms) {
+void repeatWithin(uint32_t ms, uint32_t spreadMs = SPREAD_MS) {
     const uint64_t nowMs = osClock_Milliseconds();
     if (nowMs - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
-    const uint32_t waitMs = ms + baseLib_Random(SPREAD_MS);
+    const uint32_t waitMs = ms + baseLib_Random(spreadMs);
     if (nowMs + waitMs < self.exchange.dueMs) dmrExchange_Await(self.exchange, waitMs);
 }
 
 // Of alarms that have met, perhaps one was received. The others follow before anybody talks.
-void noteOthersInNeed(uint32_t answeredInMs) {
+void noteOthersInNeed(uint32_t answeredInMs, uint32_t spreadMs) {
     self.othersInNeedMs = osClock_Milliseconds();
-    if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(answeredInMs);
+    if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(answeredInMs, spreadMs);
 }
 
 void speakAmidOthers() {
@@ -200,7 +201,7 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
     dmrConv_NoteAlarm(alarm.source);
-    noteOthersInNeed(longestAnswerMs());
+    noteOthersInNeed(longestAnswerMs(), SPREAD_MS);
     if (dmrConv_GetConfig().emergencyAckEnabled) remember(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
 }
@@ -208,7 +209,7 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
 void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
     if (ack.ackedOpcode != DMR_OPCODE_EMERGENCY_ALARM) return;
     forget(ack.target);
-    noteOthersInNeed(ANSWERS_MS);
+    noteOthersInNeed(ANSWERS_MS, SHORT_SPREAD_MS);
 }
 
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
