@@ -1281,3 +1281,15 @@ TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
                                        simDmr_Radio(SIM_DMR_DIRECT, calls("d72001"), asksFirst)});
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 03"), 2u) << air;
 }
+
+TEST(DmrCalls, WhoLeavesACallAmidItsAnswerHearsItToTheEnd) {
+    const auto calls = [] {
+        SimController().ask("d72001");
+        simDmr_Talk(3500, 3800);
+        EXPECT_TRUE(simDmr_HearsAt(6400));
+        simPanel_Press("left");
+        EXPECT_TRUE(simDmr_HearsAt(7500));
+    };
+    const auto answers = [] { simDmr_Talk(5800, 8500); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}

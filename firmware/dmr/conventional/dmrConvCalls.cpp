@@ -195,10 +195,14 @@ void onHeard(const Heard& heard) {
     if (heard.ended) self.hasSpeechKey = false;
     const State before = self.state;
     const uint32_t talkerBefore = self.talker;
+    const bool wasAudible = self.audible;
     dmrConv_TrackCall(heard);
     self.call.priority = heard.priority;
     const bool hung = before == OUR_HANG || before == OTHERS_HANG;
-    if (self.state == OURS && (before != OURS || self.talker != talkerBefore)) {
+    // The talker of a call that has ended may go on in the next one.
+    const bool isNewOver =
+        before != OURS || self.talker != talkerBefore || self.audible != wasAudible;
+    if (self.state == OURS && isNewOver) {
         dmrConv_StopHangTimer();
         setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear());
         if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
