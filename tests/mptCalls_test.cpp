@@ -775,6 +775,29 @@ TEST(MptCalls, KeysSendTonesDuringACall) {
                          "releases", "talks", "tone  7", "releases"});
 }
 
+TEST(MptCalls, AKeysToneAsSomebodyElsesCallBeginsLeavesNoTransmitterOn) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*90");
+        radio.listen(4000);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        ASSERT_NE(radio.await("a4"), "");
+        for (const bool released : {false, true})
+            pers_Post(ToneKey{.released = released, .character = '5'});
+        radio.listen(1500);
+        EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+    };
+    sim_MptFleet(site, {caller, member}, [](Personality& pages) {
+        pages.set(callDtmf_on, SIM_MPT, 0, 1);
+        pages.set(callDtmf_leadMs, SIM_MPT, 0, 20);
+        pages.set(callDtmf_toneMs, SIM_MPT, 0, 50);
+        pages.set(callDtmf_gapMs, SIM_MPT, 0, 20);
+        pages.set(callDtmf_hangMs, SIM_MPT, 0, 30);
+    });
+    EXPECT_TRUE(site.hasPrinted("releases")) << site.printed();
+}
+
 TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {
     const char* const actions[] = {"B740", "B741",     "B742", "B790",         "B791",
                                    "B739", "B7B9B41F", "B202", "B202",         "B203",

@@ -448,7 +448,8 @@ bool mpt_UpdateTransmitState() {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
-    if (self.call.callerBeginsCountdown != 0 && !self.call.sendsTones) return true;
+    const bool mayTransmit = self.call.callerBeginsCountdown == 0 || self.call.sendsTones;
+    if (!mayTransmit && !self.call.keyed) return true;
     if (ptt) mpt_ClearTalker();
     if (ptt && mpt_IsSynthUnlocked()) osMsg_SendEvent(TASK_ID_PERS, CP_OUT_OF_LOCK);
     if (ptt && !self.call.keyed) keyUp();
