@@ -1194,6 +1194,32 @@ TEST(Bearers, AnEmergencyReturnsToItsBearerFromOneThatRefusesTheRadio) {
     });
 }
 
+TEST(Bearers, TheChosenOneIsTakenThoughItStartsAnewMeanwhile) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        SimBearer other("other", 50'010);
+        other.join();
+        bearer.join();
+        other.choose();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(other.await("talk"));
+        other.delayMs = 1500;
+        api_BearerPreference choice = {.has_lasting = true, .lasting = true};
+        pbw_SetText(&choice.has_id, choice.id, "example");
+        app.send(
+            {.method = COAP_PUT, .path = PREFERENCE, .payload = sim_Encoded(choice), .id = 0x8000});
+        sim_RunFor(200);
+        bearer.withdraw();
+        bearer.codes["network"] = 503;
+        bearer.join();
+        sim_RunFor(2000);
+        bearer.codes.clear();
+        EXPECT_TRUE(bearer.await("talk", 10'000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+    });
+}
+
 TEST(Bearers, AnotherOneCanBeChosenWhileTheRadioReturnsFromOneThatHasGone) {
     const auto test = [](Scene& scene) {
         SimBearer other("other", 50'010);

@@ -163,6 +163,7 @@ void arrive() {
         self.target = queued;
     } else if (!extBearer_IsReady(self.active.bearer)) {
         tellFailure(RESULT_NOT_READY);
+        if (self.active.chooser == BEARER_BY_USER) self.remembered = bearerSel_GetLastingChoice();
         self.target.bearer = BEARER_OWN;
     } else {
         return finish(RESULT_SWITCHED, self.active);
