@@ -4,6 +4,7 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
@@ -196,6 +197,8 @@ TEST(HelpOnBearerChance, IsHeardWhateverElseIsDoneAtThatMoment) {
         Personality pages = pages_Default();
         sim_PutIntoSystem(pages, system);
         const uint32_t lossPercent = seed % 2 != 0 ? 0 : 10;
+        if (seed / 4 % 2 != 0)
+            pages.set(numbering_emergencyStatus, system, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
             Scene{std::mt19937(seed), system, lossPercent}.play();
         }));
