@@ -398,6 +398,24 @@ TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstSelectorAndKeys
     }
 }
 
+// He was talking already, and would else be heard only after the pause behind a whole turn.
+TEST(TrunkedEmergencies, AreHeardAtOnceThoughTheirUserLetsGoOfPtt) {
+    SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        panel_Do("key talk down");
+        radio.listen(3000);
+        app.put(INTENT);
+        radio.listen(1200);
+        panel_Do("key talk up");
+        radio.listen(500);
+        site.skipPrinted();
+        EXPECT_TRUE(radio.awaitSite(site, "1/200 talks", 3000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_MPT, {part});
+}
+
 TEST(TrunkedEmergencies, TalkOnIfTheirUserLiftsHisHandset) {
     for (const Sites& at : sites) {
         const SimSite site(at.site);

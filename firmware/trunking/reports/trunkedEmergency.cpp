@@ -465,6 +465,8 @@ void enterListen() {
 
 void enterUserKey() {
     noteOwnTurn();
+    // An analog channel is listened to before the first turn, which PTT then begins.
+    if (self.turns.begunMs == 0) self.turns.begunMs = osClock_Milliseconds();
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
     audioAcc_AnnounceFixedRoute();
