@@ -1,14 +1,17 @@
 // Three or four people on a DMR channel without a site. They talk to their group and to each other,
 // write, check and alert, often at the same moment; some scan, or change between two channels,
-// which may be both timeslots of the repeater. Whoever talks alone is heard by those whom he talks
-// to, and no text is said to have arrived that hasn't.
+// which may be both timeslots of the repeater, or encrypt their speech. Whoever talks alone is
+// heard by those whom he talks to, and no text is said to have arrived that hasn't.
 #include <sys/mman.h>
 
 #include <random>
 
+#include "dmr/conventional/dmrMessages.h"
+#include "dmr/conventional/dmrPrivacy.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
+#include "settings/dmrChannels.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetUser.h"
@@ -204,7 +207,23 @@ constexpr Deed deeds[] = {
     {2, [](Person& he) { he.send("c"); }},
     {2,
      [](Person& he) { he.goTo(he.channel == SIM_DMR_DIRECT ? SIM_DMR_REPEATER : SIM_DMR_DIRECT); }},
+    {2,
+     [](Person& he) {
+         he.note("> encrypts, or no longer");
+         dmrData_PostModeToggle();
+     }},
 };
+
+// All have the same key, and hear clear speech, too.
+void putKey(Personality& pages) {
+    pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
+    pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 1);
+    simDmr_PutKey(pages, 7);
+}
+void takeKey(SimDmrChannel channel) {
+    EXPECT_TRUE(simDmr_ImportKeys());
+    dmrConv_PostPrivacyChannel(dbGet_ChannelOfEntry(ChannelEntry{channel}));
+}
 
 void Person::watch(bool on) {
     note(on ? "> scans" : "> scans no longer");
@@ -264,6 +283,7 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
         Table& table = *static_cast<Table*>(memory);
         const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
         const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
+        const bool haveKeys = seed % 4 < 2;
         const SimSite repeater("repeater");
         std::vector<FleetRadio> radios;
         for (unsigned self = 0; self < people; self++) {
@@ -273,12 +293,14 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
                 table[self].channel = channel;
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
                 he.watchOwnSpeech();
+                if (haveKeys) takeKey(channel);
                 he.waitUntil(BEGINS_MS);
                 he.play(seed);
                 he.examine(channel);
                 sim_OverhearPers([](const TaskMessageBody&) {});
             };
-            const auto watches = [channel, seed](Personality& pages) {
+            const auto watches = [channel, seed, haveKeys](Personality& pages) {
+                if (haveKeys) putKey(pages);
                 if (seed % 5 < 2) {  // both channels are timeslots of the repeater
                     pages.set(channel_receiveHz, SIM_DMR_DIRECT, 0, 445'100'000);
                     pages.set(channel_transmitHz, SIM_DMR_DIRECT, 0, 435'100'000);
