@@ -124,3 +124,32 @@ TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
     });
     EXPECT_EQ(next, SIM_FINISHED);
 }
+
+TEST(Power, WhoTouchesTheOrangeKeyAsItGoesOffAndOnAgainCallsNobody) {
+    const struct {
+        uint32_t ms;
+        const char* then;
+        uint32_t againMs;
+    } touches[] = {{200, "ignition off 300", 100}, {800, "ignition off 60000", 800}};
+    for (const auto& touch : touches) {
+        sim_MakeRadio();
+        const SimEnd end = sim_Boot(~0u, [&] {
+            sim_StartRadio();
+            sim_RunFor(5000);
+            panel_Do("key emergency down");
+            sim_RunFor(touch.ms);
+            panel_Do(touch.then);
+            sim_RunFor(100'000);
+        });
+        EXPECT_EQ(end, SIM_RESTARTED);
+        const SimEnd next = sim_Boot(~0u, [&] {
+            panel_Do("key emergency down");
+            sim_RestartRadio();
+            sim_RunFor(touch.againMs);
+            panel_Do("key emergency up");
+            sim_RunFor(8000);
+            EXPECT_FALSE(sysman_IsInEmergency()) << touch.then;
+        });
+        EXPECT_EQ(next, SIM_FINISHED);
+    }
+}

@@ -26,7 +26,7 @@
 namespace {
 
 constexpr uint32_t HELD_MS = 1000;
-constexpr uint32_t GOES_ON_MS = 10;  // a press that a restart has interrupted
+constexpr uint32_t TENTH_MS = 100;
 constexpr uint32_t FIRST_REPEAT_MS = 500;
 constexpr uint32_t REPEAT_MS = 250;
 constexpr uint32_t CHOICE_MS = 250;        // for PERS to take up a channel, a group or a unit
@@ -89,6 +89,7 @@ constinit struct {
     uint8_t choosing;  // a bit for each talk key that waits until the choice is made
     Hold holds[2];
     bool asksForHelp;  // the emergency key: there was no emergency when it went down
+    SoftTimer* tenths;
     SoftTimer* repeat;
     bool repeats;
     bool selectorKnown;
@@ -294,10 +295,18 @@ bool isBetweenServices() {
     return state == MMI_WELCOME || state == MMI_FAULT || state == MMI_SWITCHING_OFF;
 }
 
-// The emergency key is down, but not for long enough yet. A restart doesn't make its user begin
-// anew.
-uint8_t& asksForHelp() {
-    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->asksForHelp;
+// For how long somebody who asks for help has held the emergency key, until that is long enough. A
+// restart doesn't make him begin anew.
+uint8_t& tenthsHeld() {
+    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->emergencyKeyTenths;
+}
+void countTenths() {
+    if (!self.tenths) self.tenths = osTimer_CreateFunction([] { tenthsHeld()++; });
+    osTimer_StartPeriodic(self.tenths, TENTH_MS);
+}
+void forgetTenths() {
+    if (self.tenths) osTimer_Stop(self.tenths);
+    tenthsHeld() = 0;
 }
 
 void onHeld(uintptr_t index) {
@@ -305,7 +314,7 @@ void onHeld(uintptr_t index) {
     Hold& hold = self.holds[index];
     if (!hold.row || osTimer_IsRunning(hold.timer)) return;  // released or pressed again meanwhile
     const KeyRow& row = *std::exchange(hold.row, nullptr);
-    if (row.key == UI_KEY_EMERGENCY) asksForHelp() = false;
+    if (row.key == UI_KEY_EMERGENCY) forgetTenths();
     self.held |= 1u << row.key;
     act(row, UI_KEY_HELD);
     if (row.key == UI_KEY_EMERGENCY && isBetweenServices())
@@ -321,7 +330,10 @@ void press(const KeyRow& row) {
     uint32_t ms = HELD_MS;
     if (row.key == UI_KEY_EMERGENCY) {
         self.asksForHelp = uiState_Emergency() == UI_EMERGENCY_NONE;
-        if (std::exchange(asksForHelp(), self.asksForHelp)) ms = GOES_ON_MS;
+        if (self.asksForHelp) {
+            ms -= std::min(tenthsHeld() * TENTH_MS, HELD_MS - TENTH_MS);
+            countTenths();
+        }
     }
     osTimer_Start(hold.timer, ms);
     self.down |= 1u << row.key;
@@ -335,7 +347,7 @@ void release(const KeyRow& row) {
     if (hold.row == &row) {
         hold.row = nullptr;
         osTimer_Stop(hold.timer);
-        if (row.key == UI_KEY_EMERGENCY) asksForHelp() = false;
+        if (row.key == UI_KEY_EMERGENCY) forgetTenths();
     }
     self.down &= ~(1u << row.key);
     widget_StopWaitTimer();
@@ -372,11 +384,9 @@ void key_Start() {
     inp_SetListener(onInput);
     // Whoever calls for help doesn't notice that the radio has started under his finger. A button
     // that is down counts as an inactive input.
-    if (periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE) {
-        onInput(EMERGENCY_INPUT, false);
-    } else {
-        asksForHelp() = false;
-    }
+    const bool isDown = periph_InputTest(EMERGENCY_INPUT) == INPUT_INACTIVE;
+    if (!isDown || !osTask_HasRestarted()) tenthsHeld() = 0;
+    if (isDown) onInput(EMERGENCY_INPUT, false);
     sel_SetListener(onSelector);
 }
 
