@@ -56,11 +56,7 @@ struct Person {
         return std::to_string(FIRST_UNIT + (self + 1 + any(people - 1)) % people);
     }
 
-    void note(const std::string& what) const {
-        if (sim_Asked("DIARY", 0) == 0) return;
-        printf("%9.3f  %u  %s\n", fleetUser_NowMs() / 1000.0, self + 1, what.c_str());
-        fflush(stdout);
-    }
+    void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
     void send(const std::string& command) {
         note("> " + command);
         port.send(command);

@@ -68,11 +68,7 @@ struct Person {
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     unsigned another() { return (self + 1 + any(people - 1)) % people; }
 
-    void note(const std::string& what) const {
-        if (sim_Asked("DIARY", 0) == 0) return;
-        printf("%9.3f  %u  %s\n", fleetUser_NowMs() / 1000.0, self + 1, what.c_str());
-        fflush(stdout);
-    }
+    void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
     void send(const std::string& message) {
         note("> " + message);
         terminal.send(message);

@@ -21,6 +21,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -640,6 +641,12 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
 }
 
 uint32_t fleetUser_NowMs() { return static_cast<uint32_t>(osClock_RawToMs(inStep_Now())); }
+
+void fleetUser_Note(unsigned unit, const std::string& what) {
+    if (sim_Asked("DIARY", 0) == 0) return;
+    printf("%9.3f  %u  %s\n", fleetUser_NowMs() / 1000.0, unit, what.c_str());
+    fflush(stdout);
+}
 
 FleetPlace fleetUser_Place() {
     if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED)

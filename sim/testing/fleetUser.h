@@ -48,5 +48,6 @@ struct FleetUser {
 
 void fleetUser_Program(Personality& pages, unsigned unit);
 uint32_t fleetUser_NowMs();
+void fleetUser_Note(unsigned unit, const std::string& what);  // with DIARY=1, who does what
 FleetPlace fleetUser_Place();
 std::string fleetUser_AddressOf(unsigned unit);  // there, for an application
