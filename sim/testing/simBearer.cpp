@@ -40,7 +40,8 @@ void cross(SimBearer& bearer, uint32_t ms, const std::function<void()>& arrive) 
     enum { LOST, OVERTAKEN, TWICE, FAULTS };
     constexpr uint32_t LATEST_MS = 300;
     std::mt19937& random = bearer.random;
-    if (random() % 100 >= bearer.lossPercent) return arriveAfter(ms, arrive);
+    if (bearer.lossPercent == 0 || random() % 100 >= bearer.lossPercent)
+        return arriveAfter(ms, arrive);
     const auto fault = static_cast<uint32_t>(random() % FAULTS);
     if (fault != LOST) arriveAfter(ms + 1 + random() % LATEST_MS, arrive);
     if (fault == TWICE) arriveAfter(ms, arrive);
