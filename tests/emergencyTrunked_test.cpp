@@ -81,6 +81,21 @@ std::function<void(TrunkedRadio&)> needsHelp(uint32_t fromMs, uint32_t untilMs) 
     };
 }
 
+// In the own turn of a call for help, at each kind of site.
+void amidCallForHelp(void (*act)(TrunkedRadio&)) {
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto part = [act](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(3000);
+            act(radio);
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 }  // namespace
 
 TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
@@ -380,22 +395,14 @@ TEST(TrunkedEmergencies, StayOnTheDisplayIfATextCantBeSentMeanwhile) {
 
 // He was told "Not during a call" whenever he talked, and had another group afterwards.
 TEST(TrunkedEmergencies, StayOnTheDisplayIfTheirUserKnocksAgainstSelectorAndKeys) {
-    for (const Sites& at : sites) {
-        const SimSite site(at.site);
-        const auto part = [](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            app.put(INTENT);
-            radio.listen(3000);
-            panel_Do("selector 3");
-            simPanel_Press("star hash");  // they end any other call
-            radio.listen(1000);
-            panel_Do("key talk down");
-            radio.listen(1000);
-            EXPECT_TRUE(simPanel_Text().ends_with(" / Hold key to end")) << simPanel_Text();
-        };
-        sim_TrunkedFleet(at.system, {part});
-    }
+    amidCallForHelp([](TrunkedRadio& radio) {
+        panel_Do("selector 3");
+        simPanel_Press("star hash");  // they end any other call
+        radio.listen(1000);
+        panel_Do("key talk down");
+        radio.listen(1000);
+        EXPECT_TRUE(simPanel_Text().ends_with(" / Hold key to end")) << simPanel_Text();
+    });
 }
 
 // He was talking already, and would else be heard only after the pause behind a whole turn.
@@ -417,19 +424,11 @@ TEST(TrunkedEmergencies, AreHeardAtOnceThoughTheirUserLetsGoOfPtt) {
 }
 
 TEST(TrunkedEmergencies, TalkOnIfTheirUserLiftsHisHandset) {
-    for (const Sites& at : sites) {
-        const SimSite site(at.site);
-        const auto part = [](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            app.put(INTENT);
-            radio.listen(3000);
-            radio.send("B202");
-            radio.listen(1000);
-            EXPECT_TRUE(sim_TransmitsWithin(500));
-        };
-        sim_TrunkedFleet(at.system, {part});
-    }
+    amidCallForHelp([](TrunkedRadio& radio) {
+        radio.send("B202");
+        radio.listen(1000);
+        EXPECT_TRUE(sim_TransmitsWithin(500));
+    });
 }
 
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {

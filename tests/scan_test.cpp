@@ -612,6 +612,19 @@ TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
     }
 }
 
+namespace {
+
+// With a channel that is quiet until its user is called.
+auto quietOn(SceneList list) {
+    return [list](Personality& pages) {
+        constexpr uint16_t CALLS_PROFILE = 2;
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+        scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
+    };
+}
+
+}  // namespace
+
 // Speech that isn't for its user holds it for three seconds, and amid the call they are over.
 TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
     const auto scans = [](SceneList list) {
@@ -638,12 +651,7 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
     };
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
         SCOPED_TRACE(list);
-        const auto quiet = [list](Personality& pages) {
-            constexpr uint16_t CALLS_PROFILE = 2;
-            pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
-            scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
-        };
-        sim_Fleet({{scans(list), quiet}, {calls}});
+        sim_Fleet({{scans(list), quietOn(list)}, {calls}});
     }
 }
 
@@ -651,11 +659,6 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
 TEST(Scan, GoesOnThoughAToneNeverEnds) {
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
         SCOPED_TRACE(list);
-        const auto quiet = [list](Personality& pages) {
-            constexpr uint16_t CALLS_PROFILE = 2;
-            pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
-            scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
-        };
         const auto scans = [list] {
             sim_StartRadio();
             sim_RunUntil(2000);
@@ -674,7 +677,7 @@ TEST(Scan, GoesOnThoughAToneNeverEnds) {
             mouth_Connected().tone(TONE_SELCALL, 0, 3);
             sim_RunUntil(30'000);
         };
-        sim_Fleet({{scans, quiet}, {whistles}});
+        sim_Fleet({{scans, quietOn(list)}, {whistles}});
     }
 }
 

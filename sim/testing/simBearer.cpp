@@ -53,9 +53,8 @@ void receive(CoapPeer peer, Datagram* datagram) {
 }
 
 void sendAfter(SimBearer& bearer, const Datagram& datagram, uint32_t ms) {
-    const bool isDirect = ms == 0 && bearer.lossPercent == 0;  // however many there are
-    cross(bearer, ms, [&server = bearer.server, isDirect, peer = bearer.server.peer, datagram] {
-        if (isDirect) return server.send(datagram);
+    if (ms == 0 && bearer.lossPercent == 0) return bearer.server.send(datagram);
+    cross(bearer, ms, [peer = bearer.server.peer, datagram] {
         osMsg_Call<receive>(TASK_ID_PERS, peer, new Datagram(datagram));
     });
 }
