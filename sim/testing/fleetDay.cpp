@@ -8,6 +8,7 @@
 #include <cstdio>
 
 #include "hal/power/boardStart.h"
+#include "pers/records/inbox.h"
 #include "platform/osClock.h"
 #include "settings/zones.h"
 #include "sim/air/audioPage.h"
@@ -23,6 +24,7 @@
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/technician.h"
+#include "trunking/system/huntFlags.h"
 
 namespace {
 
@@ -141,6 +143,10 @@ void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
     expect("the call to it", app.session(), "200 in " + parties);
     expect("the talker", app.talker(), "remote");
     expect("what it plays", audioPage_Text(), "speaker open");
+    if (recQueue_IsTextPoolFull() || hunt_GetServiceBit0()) {
+        note("empties its call log, which would refuse what follows");
+        osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
+    }
     user.waitUntil(turnMs + TURN_MS - 100);
     expect("the text to it", app.latestText(), "received '" + textOf(caller, turnMs));
     expect("the status to it", app.latestStatus(), "received " + std::to_string(caller));
