@@ -115,6 +115,24 @@ TEST(DmrPrivacy, WhoComesLateHearsToo) {
                simDmr_Radio(SIM_DMR_DIRECT, listen, withKey(7))});
 }
 
+// The end of the first speech is lost among the bursts of the second.
+TEST(DmrPrivacy, WhoBeginsAsAnotherEndsIsHeard) {
+    const auto talks = [](uint32_t fromMs, uint32_t untilMs) {
+        return [=] {
+            ASSERT_TRUE(takeKeys());
+            simDmr_Talk(fromMs, untilMs);
+            sim_RunUntil(6500);
+        };
+    };
+    const auto listens = [] {
+        takeKeys();
+        EXPECT_TRUE(simDmr_HearsAt(6000));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(3000, 3500), withKey(7)),
+               simDmr_Radio(SIM_DMR_DIRECT, talks(3300, 6500), withKey(7)),
+               simDmr_Radio(SIM_DMR_DIRECT, listens, withKey(7))});
+}
+
 TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
     const auto keyTooShort = [] {
         EXPECT_FALSE(takeKeys());

@@ -75,13 +75,13 @@ bool transmits(const Slot& slot) { return slot.bursts || slot.voice != VOICE_OFF
 void reportSync(Slot& slot, BurstSync sync) {
     const uint16_t link = slot.hearsSpeech ? LINK_SPEECH : LINK_DATA;
     if (slot.sync == sync && slot.link == link) return;
+    if (sync != SYNC_VOICE) slot.keyReported = false;
     slot.sync = sync;
     slot.link = link;
     dspChip_ReportWords(DSP_EVENT_DMR_SYNC, numberOf(slot), sync, link, slot.colourCode, 0);
 }
 
-void reportSpeechEnd(Slot& slot) {
-    slot.keyReported = false;
+void reportSpeechEnd(const Slot& slot) {
     dspChip_ReportWords(DSP_EVENT_SPEECH_OVER, numberOf(slot));
 }
 
