@@ -7,6 +7,7 @@
 //     site repeater                    # that of the system is there anyway; a second one: dmr 2
 //     look 10                          # ms from one look at a radio to the next, usually 100
 //     set powerUp.channel 7            # in all records, or in the one whose number follows
+//     set2 powerUp.channel 6           # of the second radio alone
 //     pages DIRECTORY                  # settings other than those of a new radio
 //     2.0 1 panel talk on              # second, radio, a command of "./radio panel"
 //     3.5 2 press right down right     # keys
@@ -66,7 +67,7 @@ struct Scene {
     std::vector<std::pair<std::string, unsigned>> sites;  // with their numbers
     uint32_t lookMs = 100;
     std::string pages;
-    std::vector<std::string> settings;
+    std::vector<std::pair<unsigned, std::string>> settings;  // of which radio; 0: of all
     std::vector<Deed> deeds;
     unsigned radios = 0;
     uint32_t endMs = 0;
@@ -82,7 +83,10 @@ void readLine(Scene& scene, const std::string& text) {
     std::istringstream line(text);
     std::string first, who;
     if (!(line >> first) || first.starts_with('#')) return;
-    if (first == "set") return scene.settings.push_back(restOf(line));
+    if (first.starts_with("set")) {
+        const int unit = atoi(first.c_str() + strlen("set"));
+        return scene.settings.push_back({static_cast<unsigned>(unit), restOf(line)});
+    }
     if (first == "look") return void(line >> scene.lookMs);
     if (first == "pages") return void(line >> scene.pages);
     if (first == "site" || first == "system") {
@@ -317,7 +321,9 @@ void play(const Scene& scene, int diary) {
              [&, unit](Personality& pages) {
                  if (!scene.pages.empty()) read(pages, scene.pages, unit);
                  if (scene.system) sim_PutIntoSystem(pages, *scene.system);
-                 for (const std::string& setting : scene.settings) change(pages, setting);
+                 for (const auto& [whose, setting] : scene.settings) {
+                     if (whose == 0 || whose == unit) change(pages, setting);
+                 }
              }});
     }
     sim_Fleet(radios, sim_Asked("SEED", 0));
