@@ -840,6 +840,7 @@ TEST(Bearers, AnEmergencyGoesOnInTheCallThatPttBeganBeforeItsAlarmWasTaken) {
         app.send({.method = COAP_PUT, .path = "emergency/v0/intent", .id = 0x8000});
         sim_RunFor(100);
         bearer.delayMs = 0;
+        EXPECT_EQ(app.dial("dmr-unit:9001", 0, true), "5.03") << "it isn't his group";
         panel_Do("talk on");
         EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
         sim_RunFor(3000);

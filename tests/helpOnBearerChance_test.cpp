@@ -45,8 +45,8 @@ struct Scene {
     void ask(CoapCode method, const char* path, const std::string& payload = "") {
         app.send({.method = method, .path = path, .payload = payload, .id = ++lastId});
     }
-    void dial(const std::string& target) {
-        api_Dial request{};
+    void dial(const std::string& target, bool forHelp = false) {
+        api_Dial request = {.has_emergency = true, .emergency = forHelp};
         pbw_SetText(&request.has_target, request.target, target.c_str());
         ask(COAP_POST, "voice/v0/dialler", sim_Encoded(request));
     }
@@ -56,16 +56,15 @@ struct Scene {
         pbw_SetText(&request.has_text, request.text, "Hi");
         ask(COAP_POST, "text-msg/v0/messages/send", sim_Encoded(request));
     }
-    std::string of(const char* rest) {
-        return (system == SIM_DMR ? "dmr-" : "mpt-") + std::string(rest);
-    }
-    void choose(const char* id) {
+    const char* partner() const { return system == SIM_DMR ? "dmr-unit:9001" : "mpt-1343:41"; }
+    void choose(const std::string& id) {
         api_BearerPreference choice = {.has_lasting = true, .lasting = true};
-        pbw_SetText(&choice.has_id, choice.id, id);
+        pbw_SetText(&choice.has_id, choice.id, id.c_str());
         ask(COAP_PUT, "bearer/v0/preference", sim_Encoded(choice));
     }
 
     void act() {
+        SimBearer& one = chance() % 4 != 0 ? bearer : other;
         const struct {
             const char* name;
             std::function<void()> act;
@@ -74,52 +73,61 @@ struct Scene {
             {"key up", [] { panel_Do("talk off"); }},
             {"left key", [] { simPanel_Press("left"); }},
             {"right key", [] { simPanel_Press("right"); }},
-            {"dials", [&] { dial(of("unit:9001")); }},
-            {"dials a group", [&] { dial(of("group:") + group()); }},
+            {"dials", [&] { dial(partner()); }},
+            {"dials a group", [&] { dial(system == SIM_DMR ? "dmr-group:101" : "mpt-1343:90"); }},
             {"answers", [&] { second.answer(); }},
             {"hangs up", [&] { app.hangUp(); }},
             {"talks", [&] { ask(COAP_PUT, INTENT); }},
             {"is silent", [&] { ask(COAP_DELETE, INTENT); }},
             {"terminal dials", [&] { terminal.dial("9001"); }},
             {"terminal hangs up", [&] { terminal.send("86"); }},
-            {"bearer talks", [&] { bearer.type("talk on"); }},
-            {"bearer is quiet", [&] { bearer.type("talk off"); }},
-            {"bearer calls", [&] { disturb("call"); }},
-            {"bearer calls the group", [&] { disturb("call " + group()); }},
-            {"bearer hangs up", [&] { disturb("hangup"); }},
-            {"bearer writes", [&] { bearer.type("text Hi"); }},
-            {"writes", [&] { write(of("unit:9001")); }},
-            {"bearer is slow", [&] { bearer.delayMs = 300 + chance() % 1500; }},
-            {"bearer hangs", [&] { bearer.isSilent = true; }},
-            {"bearer refuses", [&] { bearer.codes["voice/dialler"] = 503; }},
-            {"bearer goes on", [&] { bearer.isSilent = false; }},
-            {"no service", [&] { bearer.type("service off"); }},
-            {"service", [&] { bearer.type("service on"); }},
-            {"withdraws", [&] { ask(COAP_DELETE, "bearer/v0/example"); }},
-            {"joins", [&] { bearer.join(); }},
-            {"the other is chosen", [&] { choose("other"); }},
-            {"it is chosen", [&] { choose("example"); }},
+            {"dials for help elsewhere", [&] { dial(partner(), true); }},
+            {"bearer talks", [&] { one.type("talk on"); }},
+            {"bearer is quiet", [&] { one.type("talk off"); }},
+            {"bearer calls", [&] { disturb(one, "call"); }},
+            {"bearer calls the group", [&] { disturb(one, "call " + group()); }},
+            {"bearer hangs up", [&] { disturb(one, "hangup"); }},
+            {"bearer writes", [&] { one.type("text Hi"); }},
+            {"writes", [&] { write(partner()); }},
+            {"bearer is slow", [&] { one.delayMs = 300 + chance() % 1500; }},
+            {"bearer hangs", [&] { one.isSilent = true; }},
+            {"bearer refuses", [&] { one.codes["voice/dialler"] = 503; }},
+            {"bearer goes on", [&] { one.isSilent = false; }},
+            {"no service", [&] { one.type("service off"); }},
+            {"service", [&] { one.type("service on"); }},
+            {"withdraws", [&] { ask(COAP_DELETE, ("bearer/v0/" + one.name).c_str()); }},
+            {"joins", [&] { one.join(); }},
+            {"is killed, and joins anew", [&] { restart(one); }},
+            {"is chosen", [&] { choose(one.name); }},
         };
         constexpr uint32_t pauses[] = {0, 20, 50, 150, 400, 1500};
         const auto& deed = deeds[chance() % std::size(deeds)];
-        note(deed.name);
+        note(one.name + ": " + deed.name);
         deed.act();
         sim_RunFor(pauses[chance() % std::size(pauses)]);
     }
 
     std::string group() const { return system == SIM_DMR ? "101" : "14192"; }
     // Its network ends no call for help, but for one that begins at the same moment.
-    void disturb(const std::string& line) {
-        if (bearer.sessionId != 0 && bearer.session.emergency) return;
-        const size_t said = bearer.lines.size();
-        bearer.type(line);
-        for (size_t i = said; i < bearer.lines.size(); i++)
-            isCutOff |= bearer.lines[i].starts_with("emergency call");
+    void disturb(SimBearer& one, const std::string& line) {
+        if (one.sessionId != 0 && one.session.emergency) return;
+        const size_t said = one.lines.size();
+        one.type(line);
+        for (size_t i = said; i < one.lines.size(); i++)
+            isCutOff |= one.lines[i].starts_with("emergency call");
     }
-    static bool carriesHelp(SimBearer& one) {
+    // It has forgotten its call.
+    static void restart(SimBearer& one) {
+        one.sessionId = 0;
+        one.resources.clear();
+        one.start();
+        one.join();
+    }
+    bool carriesHelp(SimBearer& one) const {
         const auto talk = example_Decode<api_TalkStatus>(one.resources["voice/talk"].payload);
         constexpr uint32_t TALKING = 3;
-        return one.sessionId != 0 && one.session.emergency && talk.state == TALKING;
+        return one.sessionId != 0 && one.session.emergency && talk.state == TALKING &&
+               std::string(one.session.called.uri[0]).ends_with("-group:" + group());
     }
 
     void callForHelp() {
@@ -147,6 +155,7 @@ struct Scene {
         note("heard after " + std::to_string(ms));
         EXPECT_TRUE(ms < HEARD_MS || isCutOff) << "nobody hears it";
         panel_Do("talk off");
+        for (SimBearer* each : {&bearer, &other}) disturb(*each, "hangup");
         app.del(HELP);
         sim_RunFor(OVER_MS);
         note("over");

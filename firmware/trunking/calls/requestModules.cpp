@@ -230,6 +230,7 @@ TrunkOutcome callMgr_RequestNormalCall(const TrunkCallRecord& record, bool fromT
 }
 
 TrunkOutcome callMgr_RequestEmergencyCall(const TrunkCallRecord& record, bool fromTerminal) {
+    if (emerg_Bars(record)) return TRUNK_REFUSED;
     TrunkCallRecord emergency = record;
     emergency.callFlags |= TRUNK_FLAG_EMERGENCY;
     return queueCall<MODULE_EMERGENCY>(emergency, TRUNK_PRIORITY_EMERGENCY_CALL, fromTerminal);

@@ -717,6 +717,13 @@ void emerg_PostRequest(const TrunkTarget& target) {
 }
 bool emerg_HasRequest() { return self.target.address.ident != 0; }
 
+bool emerg_Bars(const TrunkCallRecord& call) {
+    const bool isOwn =
+        call.calledAddress.address.value == trunkAddr_Join(self.target.address).value &&
+        ((call.callFlags & TRUNK_FLAG_GROUP) != 0) == self.target.isGroup;
+    return emerg_IsActive() && !emerg_WasOnlyStatus() && !isOwn;
+}
+
 bool emerg_FillRecordFromRequest(TrunkCallRecord* record) {
     *record = {};
     if (!emerg_HasRequest()) return false;

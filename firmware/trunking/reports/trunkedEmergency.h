@@ -45,4 +45,6 @@ bool emerg_TriesAgain();  // if its call fails
 void emerg_LoadRequestFromConfig();
 void emerg_PostRequest(const TrunkTarget& target);
 bool emerg_HasRequest();
+// An emergency call elsewhere, which the alarm under way would take for its own.
+bool emerg_Bars(const TrunkCallRecord& call);
 bool emerg_FillRecordFromRequest(TrunkCallRecord* record);  // false, and cleared: nobody
