@@ -854,6 +854,23 @@ TEST(Bearers, AnEmergencyGoesOnInTheCallThatPttBeganBeforeItsAlarmWasTaken) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeard) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        bearer.join();
+        bearer.delayMs = 1500;
+        osMsg_Call<bearerSel_Select>(TASK_ID_PERS, 1u, REQUESTER_UI);
+        sim_RunFor(500);
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk", 10'000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(10'000);
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
     for (const bool asksToTalk : {false, true}) {
         withRadio([asksToTalk](Scene& scene) {

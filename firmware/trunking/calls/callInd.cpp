@@ -96,7 +96,8 @@ TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record) {
     if (callMgr_GetStartRecord().callControlCapable) {
         self.storedAddressRecord = record;
         self.storedAddressRecord.statusWord = callCtl_GetActiveBearer();
-        return callInd_RunStoredAddress() ? TRUNK_ACCEPTED : TRUNK_FAILED;
+        const bool isTaken = self.storedAddressRecord.statusWord != 0;
+        return isTaken && callInd_RunStoredAddress() ? TRUNK_ACCEPTED : TRUNK_FAILED;
     }
     if (!callMgr_RequestActivity(TRUNK_PRIORITY_CALL_BACK, self.client, callInd_RunStoredAddress, 0,
                                  0, false)) {

@@ -54,7 +54,8 @@ TrunkOutcome sendStatusOverBearer(const TrunkCallRecord& record, bool urgent) {
     tcfg_GetDirectoryText(kept.statusNumber, std::span(kept.statusText).first(15));
     self.isUrgent = urgent;
     self.atBearer++;
-    if (callMgr_StatusStart()) return TRUNK_ACCEPTED;
+    const bool isTaken = kept.statusWord != 0;  // else the radio is still taking the bearer
+    if (isTaken && callMgr_StatusStart()) return TRUNK_ACCEPTED;
     self.atBearer--;
     return TRUNK_FAILED;
 }
