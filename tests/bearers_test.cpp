@@ -854,17 +854,22 @@ TEST(Bearers, AnEmergencyGoesOnInTheCallThatPttBeganBeforeItsAlarmWasTaken) {
     withRadio(test, pages);
 }
 
-TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeard) {
+TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeardAndFound) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+    pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
+    pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
     const auto test = [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
+        gnssChip_SetPlace({48.1372, 11.5755});
+        sim_RunFor(10'000);
         bearer.join();
         bearer.delayMs = 1500;
         osMsg_Call<bearerSel_Select>(TASK_ID_PERS, 1u, REQUESTER_UI);
         sim_RunFor(500);
         app.put("emergency/v0/intent");
         EXPECT_TRUE(bearer.await("talk", 10'000));
+        EXPECT_TRUE(bearer.await("position to dmr-unit:2000: 48.13720 11.57550", 10'000));
         app.del("emergency/v0/intent");
         sim_RunFor(10'000);
     };

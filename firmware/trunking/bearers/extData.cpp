@@ -62,9 +62,12 @@ void reportData(TrunkEvent event, uint32_t kind, uint32_t bearer) {
     if (self.dataResult) self.dataResult(event, kind, bearer);
 }
 
-// Whoever is in need is to be found, though the bearer had no service at first.
-void reportAgain(TimeoutHolder*) {
-    if (!emerg_IsActive() || !bearerSel_IsActive(self.inNeed.bearer)) return;
+// Whoever is in need is to be found, though the bearer had no service at first, or was still to be
+// taken.
+void reportAgain(TimeoutHolder* timer) {
+    if (!emerg_IsActive()) return;
+    self.inNeed.bearer = bearerSel_GetActive();
+    if (!bearer_IsOutside(self.inNeed.bearer)) return baseLib_TimeoutArm(timer, REPORT_AGAIN_MS);
     self.isRepeated = true;
     bearerLoc_PostSend(self.inNeed);
 }
@@ -135,6 +138,8 @@ void extData_Send(const GasCallRequest& request) {
     if (report.emergency) {
         self.inNeed = report;
         self.isRepeated = false;
+        baseLib_TimeoutCancel(&self.reportTimer);
     }
+    if (!bearer_IsOutside(bearer)) return extData_OnResult(BEARER_RESULT_NO_SERVICE, kind, bearer);
     bearerLoc_PostSend(report);
 }
