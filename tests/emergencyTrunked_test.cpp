@@ -814,6 +814,30 @@ TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     }
 }
 
+TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto colleague = [&](bool calls) {
+            return [&, calls](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                sim_RunUntil(10'000);
+                if (calls) app.dial(at.system == SIM_DMR ? "dmr-unit:2002" : "mpt-1343:41");
+                sim_RunUntil(17'000);
+                EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+                sim_RunUntil(20'000);
+                EXPECT_TRUE(calls || simPanel_WaitFor("Call log", 5000)) << simPanel_Text();
+                sim_RunUntil(26'000);
+            };
+        };
+        sim_TrunkedFleet(at.system, {colleague(true), colleague(false), needsHelp(15'000, 18'000)},
+                         [&](Personality& pages) {
+                             pages.set(numbering_interruptsForEmergency, at.system, 0, 1);
+                         });
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {

@@ -10,6 +10,7 @@
 #include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoing.h"
 #include "trunking/mpt1327/mptRegistration.h"
+#include "trunking/mpt1327/mptRequest.h"
 #include "trunking/mpt1327/mptTimers.h"
 #include "trunking/mpt1327/mptTraffic.h"
 #include "trunking/mpt1327/mptWithdrawal.h"
@@ -23,10 +24,12 @@ namespace {
 
 constexpr uint8_t ALHR = 4;
 constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
+constexpr uint32_t HELP_SECONDS = 30;  // so long a call for help may wait for its channel
 
 constinit struct {
     MptGrant grant;
     MptGrant left;
+    MptRequestParties help;  // the latest call for help that the site has taken
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -47,6 +50,17 @@ bool wantsGroupCall(bool isData, bool disabled) {
            (!mpt_SystemParams().dataCalls || hunt_IsTraceEnabled());
 }
 
+// Who rings, or waits until somebody answers, would hear his group's call for help too late. Only
+// the acknowledgement of its request has told it from other calls.
+bool interrupts(const MptGrant& grant) {
+    if (!hunt_EmergencyInterrupts() || !mpt_IsTimerRunning(MPT_TIMER_HELP)) return false;
+    const MptRequestParties parties{grant.gtcPfix, grant.gtcIdent1, grant.gtcIdent2};
+    if (parties != self.help || grant.gtcMatch != MPT_MATCH_GROUP || isOwnRequest()) return false;
+    if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) return !mpt_IsIncomingEmergency();
+    return mpt_GetCallPhase() == MPT_PHASE_OUTGOING && mpt_AwaitsGrant(grant.gtcMatch) &&
+           !mpt_IsOutgoingEmergencyPending();
+}
+
 bool wants(const MptGrant& grant) {
     const bool disabled = radioSvc_IsStunnedOrKilled();
     const bool onlyAsGroup = !(grant.gtcMatch & (AS_UNIT | MPT_MATCH_ALL));
@@ -54,6 +68,7 @@ bool wants(const MptGrant& grant) {
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
     if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
     if (mpt_DataTimerRunning() && onlyAsGroup) return false;
+    if (interrupts(grant)) return wantsGroupCall(grant.gtcData, disabled);
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
         const bool isFirstHalf = isForMany && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
@@ -103,7 +118,8 @@ bool follow(const MptGrant& grant) {
         mpt_StartGtcMemory();
         return false;
     }
-    if (isOwnRequest() && !isOwnCall()) mpt_GiveWay();
+    if (interrupts(grant) && mpt_GetCallPhase() == MPT_PHASE_INCOMING) mpt_MissIncoming();
+    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING && !isOwnCall()) mpt_GiveWay();
     const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
     mpt_Call().dataCall = grant.gtcData;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) announce(grant);
@@ -204,7 +220,11 @@ void onAhyxReceived(const MptReceived& message) {
 
 // The call for help to come may look like the one that the user has left.
 void onAckReceived(const MptReceived& message) {
-    if (message.fields.func == MPT_ACKE) mpt_ForgetGtc();
+    const MptFields& ack = message.fields;
+    if (ack.func != MPT_ACKE) return;
+    mpt_ForgetGtc();
+    self.help = {ack.pfix, ack.ident1, ack.ident2};
+    mpt_StartTimerSeconds(MPT_TIMER_HELP, HELP_SECONDS);
 }
 
 template <StunWord Word>
