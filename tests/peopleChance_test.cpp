@@ -2,17 +2,20 @@
 // press PTT, often at the same moment; the site fades, and radios are switched off and on again.
 // Whoever is told that his text has arrived, or that he is in a call with somebody, is told the
 // truth. When all have hung up nobody is left in a call, everybody hears the group and reaches the
-// next one.
+// next one. If one of them calls for help amid all that, the others hear him as soon as they have
+// left their own calls.
 #include <sys/mman.h>
 
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/systems.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
 
@@ -22,6 +25,7 @@ constexpr unsigned FEWEST = 3, MOST = 5, MOST_TEXTS = 100;
 constexpr uint32_t BEGINS_MS = 10'000, HANG_UP_MS = 60'000, ARE_FREE_MS = 90'000, TURN_MS = 16'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t NOTICED_MS = 4000;
+constexpr uint32_t HELP_MS = 14'000, HEARD_WITHIN_MS = 14'000, SPEECH_MS = 1500;
 
 struct Network {
     SimSystem system;
@@ -36,6 +40,7 @@ constexpr Network networks[] = {
     {SIM_MPT, "mpt", 40, 200, 0x100C8, "90", "6000", "8101177000F7"},
 };
 
+constexpr char EMERGENCY[] = "emergency/v0/intent";
 constexpr unsigned NOBODY = MOST;
 struct Told {          // what a terminal has said, for the others to compare
     unsigned with;     // whom of the people he calls, or is called by; not a group's call
@@ -60,7 +65,8 @@ struct Person {
     std::mt19937 chance;
     SimDataTerminal terminal{};
     bool awaitsReport = false;  // on his latest text
-    bool groupCalls = false;
+    bool groupCalls = false;    // or is called by him
+    uint32_t heardMs = 0;
     // As his terminal has been told; a call may have begun before it listened.
     enum { UNKNOWN, IDLE, IS_CALLED, IN_CALL } phase = UNKNOWN;
     uint32_t shownRightMs = 0;
@@ -104,6 +110,7 @@ struct Person {
         snprintf(hex, sizeof hex, "%06x", at.atTerminal + who);
         return hex;
     }
+    std::string groupAddress() const { return std::string(at.textToGroup).substr(2, 6); }
     void write(const std::string& header, unsigned to) {
         Told& own = table.told[self];
         if (awaitsReport || own.texts == MOST_TEXTS) return;
@@ -133,8 +140,9 @@ struct Person {
         Told& own = table.told[self];
         const bool rings = type == "a4" || type == "a5", isUp = type == "c4" || type == "c5";
         if (rings) groupCalls = message.ends_with("20");
+        if (type == "c4") groupCalls = message.substr(2, 6) == groupAddress();
         if (rings || isUp || type == "d4") {
-            const bool isGroups = type != "c4" && type != "d4" && groupCalls;
+            const bool isGroups = type != "d4" && groupCalls;
             own.with = isGroups ? NOBODY : party;
             own.isMutual = type != "d4";
             own.sinceMs = fleetUser_NowMs();
@@ -158,6 +166,7 @@ struct Person {
     void waitUntil(uint32_t ms) {
         while (fleetUser_NowMs() < ms) {
             terminal.listen(20);
+            if (audioPage_Text().starts_with("speaker open")) heardMs += 20;
             for (const std::string& message : std::exchange(terminal.messages, {}))
                 onMessage(message);
             checkCall();
@@ -168,7 +177,8 @@ struct Person {
         const uint32_t ms = fleetUser_NowMs();
         const std::string shown = simPanel_Text();
         const auto has = [&](const char* word) { return shown.find(word) != std::string::npos; };
-        const bool isRight = phase == IN_CALL ? has("End") : !has("End") && !has("Answer");
+        const bool isRight =
+            phase == IN_CALL ? has("End") || has("Emergency") : !has("End") && !has("Answer");
         if (isRight || phase == IS_CALLED || phase == UNKNOWN || has("Back") || shownRightMs == 0) {
             shownRightMs = ms;
         } else if (ms > shownRightMs + NOTICED_MS) {
@@ -196,7 +206,8 @@ struct Person {
         waitUntil(ms);
     }
 
-    void play();
+    void playUntil(uint32_t ms);
+    void hearWhoNeedsHelp();
     void examine();
 };
 
@@ -230,9 +241,16 @@ constexpr Deed deeds[] = {
      [](Person& he) {
          const uint32_t ms = he.any(2) ? he.any(1000) : he.any(8000);
          he.tellSite("level -140");
-         he.table.fadesUntilMs = fleetUser_NowMs() + ms + 20'000;  // the site ends silent calls
+         const uint32_t clearedMs = fleetUser_NowMs() + ms + 20'000;  // the site ends silent calls
+         he.table.fadesUntilMs = std::max(he.table.fadesUntilMs, clearedMs);
          he.wait(ms);
          he.tellSite("level -70");
+     }},
+    {1,
+     [](Person& he) {
+         const uint32_t percent = he.any(2) * he.any(20);
+         he.tellSite("errors " + std::to_string(percent));
+         he.table.fadesUntilMs = percent ? UINT32_MAX : fleetUser_NowMs() + 20'000;
      }},
     {1,
      [](Person& he) {
@@ -241,19 +259,39 @@ constexpr Deed deeds[] = {
      }},
 };
 
-void Person::play() {
+void Person::playUntil(uint32_t ms) {
     std::mt19937 fashion(seed);  // no day has everything
     std::vector<unsigned> weights;
     for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
     std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
-    for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
+    for (waitForMoment(); fleetUser_NowMs() < ms; waitForMoment())
         deeds[deed(chance)].perform(*this);
+}
+
+void Person::hearWhoNeedsHelp() {
+    const uint32_t helpMs = HELP_MS + std::mt19937(seed)() % 20'000;
+    const bool needsHelp = self == 0;
+    playUntil(helpMs);
+    SimApplication app;
+    if (needsHelp) note("> calls for help " + app.put(EMERGENCY));
+    wait(1000);
+    panel("talk off");
+    if (phase == IN_CALL && !groupCalls) send("86");
+    wait(2000);
+    tellSite("level -70");
+    heardMs = 0;
+    wait(HEARD_WITHIN_MS);
+    EXPECT_TRUE(needsHelp || heardMs >= SPEECH_MS)
+        << "he hears the one in need for " << heardMs << " ms, and reads " << simPanel_Text();
+    waitUntil(HANG_UP_MS);
+    if (needsHelp) app.del(EMERGENCY);
 }
 
 void Person::examine() {
     panel("talk off");
     send("86");
     if (self == 0) tellSite("level -70");
+    if (self == 0) tellSite("errors 0");
     if (self == 0) tellSite("clear");
     waitUntil(ARE_FREE_MS);
     const std::string shown = simPanel_Text();
@@ -290,7 +328,7 @@ void Person::examine() {
     waitUntil(ARE_FREE_MS + people * TURN_MS);
 }
 
-void playOn(const Network& network, uint32_t seed) {
+void playOn(const Network& network, uint32_t seed, bool withHelp) {
     void* memory =
         mmap(nullptr, sizeof(Table), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
     ASSERT_NE(memory, MAP_FAILED);
@@ -311,12 +349,17 @@ void playOn(const Network& network, uint32_t seed) {
             table.told[self].with = NOBODY;
             he.note("starts");
             he.waitUntil(BEGINS_MS);
-            he.play();
+            if (withHelp) he.hearWhoNeedsHelp();
+            he.playUntil(HANG_UP_MS);
             he.examine();
             EXPECT_EQ(sim_NewErrors(), "");
         };
         radios.push_back({[work] { eachStart_Run(work); },
-                          [&](Personality& pages) { sim_PutIntoSystem(pages, network.system); }});
+                          [&](Personality& pages) {
+                              sim_PutIntoSystem(pages, network.system);
+                              pages.set(numbering_interruptsForEmergency, network.system, 0,
+                                        withHelp);
+                          }});
     }
     sim_Fleet(radios, seed);
     munmap(memory, sizeof(Table));
@@ -325,5 +368,9 @@ void playOn(const Network& network, uint32_t seed) {
 }  // namespace
 
 TEST(PeopleChance, NobodyIsStuckDeafOrToldWrongly) {
-    sim_PlaySeeds(2, [](uint32_t seed) { playOn(networks[seed % 2], seed); });
+    sim_PlaySeeds(2, [](uint32_t seed) { playOn(networks[seed % 2], seed, false); });
+}
+
+TEST(PeopleChance, WhoeverNeedsHelpIsHeard) {
+    sim_PlaySeeds(2, [](uint32_t seed) { playOn(networks[seed % 2], seed, true); });
 }
