@@ -82,6 +82,23 @@ TEST(MptMessages, ARadioThatAsksForSomethingHearsTheEndOfATextForIt) {
                  }});
 }
 
+TEST(MptMessages, WhoHasGotATextOrLostItsRestHearsHisGroup) {
+    for (const bool isWhole : {true, false}) {
+        SCOPED_TRACE(isWhole);
+        const SimSite site("mpt");
+        sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                         site.type(isWhole ? "send 8106 44C0 20C7 5D23 4800 0000" : "text 200 Hi");
+                         radio.listen(isWhole ? 1000 : 200);
+                         if (!isWhole) site.type("level -140");
+                         radio.listen(isWhole ? 0 : 6000);
+                         site.type("level -70");
+                         radio.listen(isWhole ? 0 : 2000);
+                         site.type("call 6000");
+                         EXPECT_NE(radio.await("c5", 3000), "") << site.printed();
+                     }});
+    }
+}
+
 TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
     constexpr uint32_t TEXTS = 3;
     const SimSite site("mpt");

@@ -67,7 +67,7 @@ bool wants(const MptGrant& grant) {
     const bool asGroup = grant.gtcMatch & MPT_MATCH_GROUP;
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
     if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
-    if (mpt_DataTimerRunning() && onlyAsGroup) return false;
+    if (mpt_AwaitsData() && onlyAsGroup) return false;
     if (interrupts(grant)) return wantsGroupCall(grant.gtcData, disabled);
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
@@ -210,7 +210,7 @@ void mpt_OnAhycReceived(const MptReceived& message) {
     mpt_AfterAnswer();
 }
 
-// Until then the radio waits for more of a message, and follows no group call.
+// A radio that waits for more of a message follows no group call.
 void onAhyxReceived(const MptReceived& message) {
     const bool isOfMessage = message.fields.ident2 == MPT_IDENT_SHORT_DATA;
     if (!(message.addrMatch & MPT_MATCH_OWN) || !isOfMessage || !mpt_DataTimerRunning()) return;

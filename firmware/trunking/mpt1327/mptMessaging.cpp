@@ -277,4 +277,5 @@ void mpt_EndDataReception() {
 }
 
 bool mpt_DataTimerRunning() { return mpt_IsTimerRunning(MPT_TIMER_DATA_A); }
+bool mpt_AwaitsData() { return !self.reception.isComplete() && mpt_DataTimerRunning(); }
 bool mpt_IsReceivingData() { return self.reception.isUnderWay() && mpt_DataTimerRunning(); }

@@ -11,6 +11,7 @@
 #include "trunking/mpt1327/mptPayloads.h"
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptTask.h"
+#include "trunking/mpt1327/mptTimers.h"
 #include "trunking/mpt1327/mptTraffic.h"
 #include "trunking/system/dtmf.h"
 #include "trunking/system/huntCallEvents.h"
@@ -88,6 +89,7 @@ void leaveControl() {
 
 void mpt_OnChannelLeft() {
     mpt_SetChannelConfirmed(false);
+    mpt_StopTimer(MPT_TIMER_DATA_A);  // nothing comes any more
     mpt_AskAnew();
 }
 
