@@ -116,10 +116,11 @@ TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
                         }});
 }
 
-TEST(MptMessages, WhoAsksWhileALongOneArrivesIsAnsweredAndAnEmergencyDoesNotWait) {
+TEST(MptMessages, WhoAsksWhileALongOneArrivesWaitsForItsEndUnlessHeNeedsHelp) {
     const struct {
         const char *asked, *told;
-    } cases[] = {{"800100C80005", "a60100c901"}, {"A50100C80008", "c40100c80000"}};
+        bool arrives;
+    } cases[] = {{"800100C80005", "c00100c80000", true}, {"A50100C80008", "c40100c80000", false}};
     for (const auto& row : cases) {
         SCOPED_TRACE(row.asked);
         const SimSite site("mpt");
@@ -132,6 +133,7 @@ TEST(MptMessages, WhoAsksWhileALongOneArrivesIsAnsweredAndAnEmergencyDoesNotWait
                                 radio.send(row.asked);
                                 const std::string told = toldUntil(radio, 12);
                                 EXPECT_NE(told.find(row.told), std::string::npos) << told;
+                                EXPECT_EQ(told.find(hexOf(88)) != std::string::npos, row.arrives);
                                 radio.send("86");
                                 toldUntil(radio, 14);
                             }});

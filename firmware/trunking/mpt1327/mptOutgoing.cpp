@@ -399,14 +399,7 @@ void start(const std::optional<MptOutgoingRequest>& what) {
         return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_NO_SERVICE);
     }
 
-    if (mpt_IsReceivingData()) {
-        // The rest of the message would be lost.
-        if (what->callClass != MPT_CLASS_EMERGENCY) {
-            hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
-            return hunt_SendCallMgrIndicationA(own, TERM_CLEAR_BY_RADIO);
-        }
-        mpt_EndDataReception();
-    }
+    if (what->callClass == MPT_CLASS_EMERGENCY && mpt_IsReceivingData()) mpt_EndDataReception();
     ask(*what, timeLeftMs);
     if (isCall()) mpt_ForgetHelp(what->called);
     MptCall& call = mpt_Call();
@@ -444,6 +437,8 @@ void mpt_OnOutgoingSlot() {
     if (message.isComplete() && self.transmitted) onMessage(message);
     if (!isOutgoing()) return;
     if (self.request.state == MPT_REQUEST_GIVEN_UP) return mpt_OnRequestFailed(false);
+    // The rest of that message would be lost.
+    if (mpt_IsReceivingData() && !isClass(MPT_CLASS_EMERGENCY)) return;
     if (!mpt_RequestSlotStep(&self.request)) return;
     if (self.cancel >= CANCEL_REQUESTED) {
         self.cancel = CANCEL_SENT;
