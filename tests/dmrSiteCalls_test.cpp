@@ -715,6 +715,31 @@ TEST(DmrSiteCalls, OnlyWhoHasTheKeyHearsEncryptedSpeech) {
     EXPECT_TRUE(site.hasPrinted("21 10 07"));
 }
 
+// The key comes with the first burst that he hears, before he has joined the call.
+TEST(DmrSiteCalls, WhoeverJoinsEncryptedSpeechLateHearsTheRestOfIt) {
+    for (const uint32_t seed : {1, 2}) {
+        SCOPED_TRACE(seed);
+        const SimSite site("dmr");
+        for (const char* habit : {"lateEntry", "secondSlot"})
+            site.type(std::string("habit ") + habit + " on");
+        const auto talker = [](TrunkedRadio& radio) {
+            takeKeys();
+            simDmr_At(0.5);
+            radio.dial("*1*101");
+            simDmr_Speak(1.5, 8);
+            hangUp(radio, 9);
+        };
+        const auto late = [](TrunkedRadio& radio) {
+            takeKeys();
+            radio.dial("2000");
+            hangUp(radio, 3);
+            EXPECT_TRUE(simDmr_WhereAt(6).ends_with("in a call, hears")) << simDmr_Whereabouts();
+            simDmr_At(10);
+        };
+        sim_Fleet({simDmr_Caller(talker, withKey(7)), simDmr_Caller(late, withKey(7))}, seed);
+    }
+}
+
 TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

@@ -7,6 +7,7 @@
 #include "cp/task/dspEvents.h"
 #include "cp/task/stunKill.h"
 #include "cp/transmit/txEngine.h"
+#include "dmr/control/dmrProcedures.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrKeys.h"
@@ -257,11 +258,19 @@ void dmrConv_OnRxEnd(const Be16&) {
     dmrConv_PrivacyIndicate(true);
 }
 
+// Speech of a trunked call waits in a queue, where it may still have to join the call. Its key must
+// not overtake it.
+template <auto Handler, class Fields>
+void behindSpeech(const Fields& fields) {
+    if (cp_GetTaskState() != CP_TASK_TRUNKED) return Handler(fields);
+    dmrProc_Submit<Handler>(DMR_PROC_VOICE_RECEIVED, 0, fields);
+}
+
 constexpr DspEventRow dspEvents[] = {
     dsp_EventFor<87, TASK_ID_CP, dmrConv_OnDspKeyReply>,
     dsp_EventFor<88, TASK_ID_CP, dmrConv_OnDspValueReply>,
-    dsp_EventFor<89, TASK_ID_CP, dmrConv_OnRxKeyInfo>,
-    dsp_EventFor<90, TASK_ID_CP, dmrConv_OnRxEnd>,
+    dsp_EventFor<89, TASK_ID_CP, behindSpeech<dmrConv_OnRxKeyInfo, DspKeyInfo>>,
+    dsp_EventFor<90, TASK_ID_CP, behindSpeech<dmrConv_OnRxEnd, Be16>>,
 };
 
 // --- Settings
