@@ -483,6 +483,17 @@ TEST(Selcall, IsReturnedOnItsChannelWhereverItsUserIs) {
     }
 }
 
+// There the caller has no unit.
+TEST(Selcall, IsNotReturnedOnADmrChannel) {
+    const auto looks = [] { EXPECT_EQ(simPanel_Text(), "Called by / 12345 / Clear"); };
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+        {{{}, {"g020001"}}, 500, {"", "p3A"}},
+        {{{}, {looks}}, 0, {}},
+    });
+}
+
 TEST(Selcall, ThatOpensByItselfIsMissedWhereNobodyHasTalked) {
     const auto opens = [](Personality& pages) {
         pages.set(profile_opensAtOnce, CALLS_PROFILE, 0, 1);

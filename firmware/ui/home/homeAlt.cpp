@@ -387,8 +387,11 @@ void homeAlt_RowsCallInfo() {
 
 void homeAlt_RowsCallInfo2() {
     homeAlt_RowsCallInfo();
-    const bool isIndividual = uiMode_Is0() || !(uiState_Call().flags & CALL_FLAG_GROUP);
-    if (isIndividual && uiState_UnitAlertFlag()) widget_SetLabelB(LABEL_CALL);
+    const UiCallRecord& call = uiState_Call();
+    const bool isIndividual = uiMode_Is0() || !(call.flags & CALL_FLAG_GROUP);
+    // The user may have left the channel of a selective call, whose caller has no DMR unit.
+    if (isIndividual && call.callClass == CALL_BY_DMR && uiState_UnitAlertFlag())
+        widget_SetLabelB(LABEL_CALL);
 }
 
 void homeAlt_RowsText269() {
