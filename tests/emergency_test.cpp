@@ -449,7 +449,10 @@ TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {
         ask(EMERGENCY_START);
         EXPECT_FALSE(simPanel_WaitFor("Cannot transmit", 3000)) << "but it does";
         EXPECT_EQ(scene_Transmits(), "Repeater");
-        EXPECT_EQ(told(), "begun cycle ");
+        EXPECT_EQ(told(), "begun ");
+        panel_Do("line 32 0");
+        sim_RunFor(1000);
+        EXPECT_EQ(told(), "cycle ");
     });
 }
 
@@ -953,6 +956,33 @@ std::function<void()> callsForHelpAt(uint32_t ms, const char* channel) {
 }
 
 }  // namespace
+
+TEST(Emergency, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheCall) {
+    for (const uint32_t pressMs : {5000, 6020, 6050, 6200, 7000}) {
+        SCOPED_TRACE(pressMs);
+        const auto calls = [&] {
+            SimController port;
+            startOn(port, "g010005");
+            sim_RunUntil(std::min(pressMs, 6000u));
+            if (pressMs < 6000) buttons_Talk(true);
+            sim_RunUntil(6000);
+            port.send("f20");
+            sim_RunUntil(pressMs);
+            buttons_Talk(true);
+            sim_RunUntil(13'000);
+        };
+        const auto hears = [&] {
+            SimController port;
+            startOn(port, "g010005");
+            sim_RunUntil(8500);
+            EXPECT_NE(port.heard().find("r021100912345"), std::string::npos);
+            sim_RunUntil(11'000);
+            EXPECT_NE(scene_Heard(), "nothing");
+            sim_RunUntil(13'000);
+        };
+        sim_Fleet({{calls}, {hears}});
+    }
+}
 
 // Whoever ends first hears the rest of the other's call, and lets him call again first.
 TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {

@@ -60,6 +60,7 @@ constinit struct {
     bool isMoving;  // the sensor says so
     bool isAllowedHere;
     bool isInEmergency;
+    bool hasCalled;  // for this emergency, in its user's place
     bool isHeld;
     bool isAlarmPending;
     bool hasWish;  // to be switched, once the emergency is over
@@ -220,6 +221,7 @@ void raiseAlarm() {
     if (self.isHeld) return waitForTransmitter(action);
     if (action == MAN_DOWN_ACTION_TRUNKED_CALL)
         return osMsg_SendEvent(TASK_ID_PERS, PERS_ALARM_CALL, self.repeatsLeft);
+    self.hasCalled = true;
     const bool isSilent = action == MAN_DOWN_ACTION_SILENT_EMERGENCY;
     // Not the request of the emergency key, which would end an emergency that runs already.
     pers_PostFor({3, 0},
@@ -462,6 +464,8 @@ bool alarmMon_IsAlarming() {
     return isAlarming(self.sensor) || isAlarming(self.inactivity);
 }
 
+bool alarmMon_HasCalledForHelp() { return self.hasCalled; }
+
 void alarmMon_OnSensor(MotionState state) {
     if (state == MOTION_UNKNOWN) return;
     self.isDown = state == MOTION_MAN_DOWN;
@@ -539,11 +543,12 @@ void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice) {
             return;
         case EMERGENCY_NOTICE_OVER:
         case EMERGENCY_NOTICE_CANCEL_SENT:
-            self.isInEmergency = false;
+            self.isInEmergency = self.hasCalled = false;
             if (notice.code == EMERGENCY_NOTICE_OVER) resume();
             return onAlarmEnded(false, false);
         case EMERGENCY_NOTICE_REFUSED:
         case EMERGENCY_NOTICE_NOT_ALLOWED:
+            self.hasCalled = false;
             return onAlarmEnded(true, true);
     }
 }

@@ -9,7 +9,8 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked);
 // Whether the trunked system has an emergency call. Without the query it has none.
 void alarmMon_SetTrunkedQuery(bool (*hasEmergency)());
 bool alarmMon_IsMonitoring();
-bool alarmMon_IsAlarming();  // it warns its user, or calls for help
+bool alarmMon_IsAlarming();        // it warns its user, or calls for help
+bool alarmMon_HasCalledForHelp();  // the emergency is its own, not its user's
 
 void alarmMon_OnSensor(MotionState state);
 void alarmMon_OnSignOfLife();

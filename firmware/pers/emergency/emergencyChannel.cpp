@@ -66,6 +66,7 @@ void await(ChannelPhase phase, uint32_t guardMs) {
 void emergencyChannel_OnEnded(EmergencyNoticeCode why) {
     emergencyChannel_Reset();
     if (self.hasToldStart) emergency_Record().end = EMERGENCY_END_NO_CHANNEL;
+    linkSlot_DeferForAlarm(false);
     emergency_OnNoChannel(why);
 }
 
@@ -261,6 +262,7 @@ void emergencyChannel_Begin() {
         self.hasToldStart = true;
     }
     await(PHASE_AWAITS_TRANSMITTER, GUARD_MS);
+    linkSlot_DeferForAlarm(true);
     serData_CloseForEmergency();
     pers_ChanGateReset();
 }

@@ -97,7 +97,7 @@ void look() {
 // The teardown is told first, since the emergency may start the next one in its own step.
 void emergRepeat_Reset() {
     emergRepeat_Clear();
-    linkSlot_DeferDmr(false);
+    linkSlot_DeferForAlarm(false);
     emergencyTeardown_Step(TEARDOWN_CALLS_REST);
     emergency_Step(EMERGENCY_EV_CALLS_DONE);
 }
@@ -106,7 +106,6 @@ void emergRepeat_Wait() {
     self.state = ER_PAUSED;
     self.wasOnAir = true;
     self.waitMs = emergencyTurn_BeginPause(emergency_Setting(emergency_callPauseMs));
-    linkSlot_DeferDmr(false);
     emergRepeat_Resume();
 }
 
@@ -126,6 +125,7 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
         return emergRepeat_End(true);
     }
     self.calls++;
+    linkSlot_DeferForAlarm(false);
     emergencyTurn_OnOwnCall();
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
@@ -152,7 +152,7 @@ void emergRepeat_SendOne() {
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
     self.isCovered = othersTalk && !isOnDmr();
-    linkSlot_DeferDmr(true);
+    linkSlot_DeferForAlarm(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
 

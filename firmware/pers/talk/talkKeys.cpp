@@ -19,6 +19,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
 #include "pers/directory/dirReq.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/callMessages.h"
@@ -74,7 +75,7 @@ constinit struct {
     uint8_t blocked;  // KeyClass, added up
     uint8_t modes;    // KeyMode, added up
     bool emergency;
-    bool defersDmr;
+    bool defersForAlarm;
     bool held;
     bool defers;
     bool showsBlocked;
@@ -133,9 +134,10 @@ void endTest(const Key& key) {
 
 bool isOnDmrChannel() { return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE; }
 
-// An emergency ends whatever transmits, also the speech of the user who calls for help.
+// An emergency ends whatever transmits, also the speech of the user who calls for help. Where the
+// radio calls for him he may lie on his key, and nobody could answer.
 bool isCutByOwnAlarm(const Key& key) {
-    return key.pressed && emergencyChannel_IsSought() && isOnDmrChannel();
+    return key.pressed && emergencyChannel_IsSought() && !alarmMon_HasCalledForHelp();
 }
 
 void tellEnd(Key& key, KeyEnd reason) {
@@ -169,7 +171,10 @@ void refuse(Key& key) {
 
 void open(Key& key) {
     if (isBarred(key)) return refuse(key);
-    if (self.defersDmr && isOnDmrChannel()) return dmrConv_PostSpeechWaits(true);
+    if (self.defersForAlarm) {
+        if (isOnDmrChannel()) dmrConv_PostSpeechWaits(true);
+        return;
+    }
     key.state = KEY_TRANSMITS;
     if (self.emergency) emergRepeat_OnSpeech();
     linkMachine_Submit({.key = key.index,
@@ -374,7 +379,7 @@ void linkSlot_Request(const TransmitKey& request) {
 
 void talkOn(Key& key) {
     const bool isHeld = std::exchange(key.talksOn, false) && key.pressed && !isBusy(key);
-    if (isHeld && isOnDmrChannel() && objectionTo(key) == KEY_NO_OBJECTION) begin(key);
+    if (isHeld && objectionTo(key) == KEY_NO_OBJECTION) begin(key);
 }
 
 void linkSlot_Terminate(Key& key) {
@@ -387,7 +392,7 @@ void linkSlot_Terminate(Key& key) {
             finish(key);
             if (std::ranges::any_of(self.keys, awaitsChannel)) return;
             pers_CancelPendingSelection();
-            if (self.defersDmr) dmrConv_PostSpeechWaits(false);
+            if (self.defersForAlarm) dmrConv_PostSpeechWaits(false);
             return;
         case KEY_TRANSMITS:
             linkMachine_Withdraw(key.index, false);
@@ -477,7 +482,7 @@ void linkSlot_LoadConfiguration() {
     for (uint8_t& switches : self.switches) switches = 0;
     self.blocked = 0;
     self.modes = KEY_MODE_WITHOUT_CALL;
-    self.emergency = self.defersDmr = self.held = self.defers = self.showsBlocked = false;
+    self.emergency = self.defersForAlarm = self.held = self.defers = self.showsBlocked = false;
 }
 
 void linkSlot_Replay() {
@@ -537,8 +542,8 @@ void linkSlot_UnblockForEmergency() {
 void linkSlot_SetModeBits(uint8_t bits) { self.modes |= bits; }
 void linkSlot_ClearModeBits(uint8_t bits) { self.modes &= ~bits; }
 void linkSlot_SetHold(bool held) { self.held = held; }
-void linkSlot_DeferDmr(bool deferred) {
-    if (std::exchange(self.defersDmr, deferred) && !deferred) forAllThatAwaitChannel(open);
+void linkSlot_DeferForAlarm(bool deferred) {
+    if (std::exchange(self.defersForAlarm, deferred) && !deferred) forAllThatAwaitChannel(open);
     for (Key& key : self.keys) talkOn(key);
 }
 

@@ -29,7 +29,7 @@ void linkSlot_SetModeBits(uint8_t bits);
 void linkSlot_ClearModeBits(uint8_t bits);
 void linkSlot_SetHold(bool held);
 // While the alarm of an emergency is on its way: who holds PTT talks right behind it.
-void linkSlot_DeferDmr(bool deferred);
+void linkSlot_DeferForAlarm(bool deferred);
 
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or an emergency
