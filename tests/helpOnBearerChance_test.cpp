@@ -4,7 +4,10 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
@@ -18,24 +21,30 @@ namespace {
 
 constexpr char HELP[] = "emergency/v0/intent", INTENT[] = "voice/v0/talk/intent";
 constexpr uint32_t ROUNDS = 8, OVER_MS = 8000;
+constexpr uint32_t FOUND_MS = 12'000;
+constexpr uint32_t LIES_MS = 17'000;   // before the radio calls by itself, unless he presses a key
 constexpr uint32_t HEARD_MS = 25'000;  // whoever's datagrams are lost may lose a whole turn
 
 struct Scene {
     std::mt19937 chance;
     SimSystem system;
     uint32_t lossPercent;
+    bool falls;  // or he asks for help himself
     SimDataTerminal terminal{};
     SimApplication app{}, second{41'000};
     SimBearer bearer{}, other{"other", 50'010};
     uint16_t lastId = 0x8000;
-    bool isCutOff = false;
+    bool isCutOff = false, isFound = false;
 
     void note(const std::string& what) {
-        if (sim_Asked("DIARY", 0) == 0) return;
+        const bool isAsked = sim_Asked("DIARY", 0) != 0;
         for (SimBearer* each : {&bearer, &other}) {
-            for (const std::string& line : std::exchange(each->lines, {}))
-                printf("%11s: %s\n", each->name.c_str(), line.c_str());
+            for (const std::string& line : std::exchange(each->lines, {})) {
+                isFound |= line.starts_with("position to ");
+                if (isAsked) printf("%11s: %s\n", each->name.c_str(), line.c_str());
+            }
         }
+        if (!isAsked) return;
         printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
                simPanel_Text().c_str());
         fflush(stdout);
@@ -133,8 +142,14 @@ struct Scene {
     void callForHelp() {
         for (auto count = chance() % 4; count > 0; count--) act();
         isCutOff = false;
-        note("HELP");
-        ask(COAP_PUT, HELP);
+        note(falls ? "falls" : "HELP");
+        isFound = false;
+        if (falls) {
+            panel_Do("tilt 0 0 256");
+            sim_RunFor(13'000 + chance() % 3000);
+        } else {
+            ask(COAP_PUT, HELP);
+        }
         sim_RunFor(chance() % 2 ? chance() % 300 : 0);
         for (auto count = chance() % 4; count > 0; count--) act();
         sim_RunFor(chance() % 5000);
@@ -150,10 +165,15 @@ struct Scene {
         if (chance() % 2 != 0) panel_Do("talk off");  // or he lies on it
         ask(COAP_DELETE, INTENT);
         uint32_t ms = 0;
-        for (; ms < HEARD_MS && !carriesHelp(bearer) && !carriesHelp(other); ms += 100)
+        const uint32_t mostMs = falls ? HEARD_MS + LIES_MS : HEARD_MS;
+        for (; ms < mostMs && !carriesHelp(bearer) && !carriesHelp(other); ms += 100)
             sim_RunFor(100);
         note("heard after " + std::to_string(ms));
-        EXPECT_TRUE(ms < HEARD_MS || isCutOff) << "nobody hears it";
+        EXPECT_TRUE(ms < mostMs || isCutOff) << "nobody hears it";
+        sim_RunFor(FOUND_MS);
+        note("found: " + std::to_string(isFound));
+        EXPECT_TRUE(isFound || isCutOff) << "nobody knows where he is";
+        if (falls) panel_Do("tilt -256 0 0");
         panel_Do("talk off");
         for (SimBearer* each : {&bearer, &other}) disturb(*each, "hangup");
         app.del(HELP);
@@ -182,7 +202,8 @@ struct Scene {
     }
 
     void play() {
-        sim_RunFor(3000);
+        gnssChip_SetPlace({48.1372, 11.5755});
+        sim_RunFor(10'000);
         other.join();
         bearer.join();
         bearer.choose();
@@ -208,8 +229,12 @@ TEST(HelpOnBearerChance, IsHeardWhateverElseIsDoneAtThatMoment) {
         const uint32_t lossPercent = seed % 2 != 0 ? 0 : 10;
         if (seed / 4 % 2 != 0)
             pages.set(numbering_emergencyStatus, system, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+        pages.set(dataOptions_alarmOn, system, 0, 1);
+        pages.set(dataOptions_reportUnit, system, 0, 2000);
+        const bool falls = seed / 8 % 4 == 0;
+        if (falls) pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-            Scene{std::mt19937(seed), system, lossPercent}.play();
+            Scene{std::mt19937(seed), system, lossPercent, falls}.play();
         }));
     });
 }

@@ -19,6 +19,7 @@
 namespace {
 
 constexpr uint32_t RESULT_MS = 32'000;
+constexpr uint32_t ALARM_RESULT_MS = 5000;  // a call for help waits for it
 
 struct Sending {
     BearerStatusSend message;
@@ -49,8 +50,10 @@ bool isReserved(uint32_t status) {
 
 void sendFirst() {
     if (self.sending.empty()) return;
-    baseLib_TimeoutArm(&self.timer, RESULT_MS);
-    bearerStatus_PostSend(self.sending[0].message);
+    const BearerStatusSend& first = self.sending[0].message;
+    const bool isUrgent = first.category >= BEARER_STATUS_ALARM;
+    baseLib_TimeoutArm(&self.timer, isUrgent ? ALARM_RESULT_MS : RESULT_MS);
+    bearerStatus_PostSend(first);
 }
 
 void finish(BearerResult result) {
