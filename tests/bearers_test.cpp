@@ -3,6 +3,7 @@
 
 #include "cp/task/stunKill.h"
 #include "pers/core/callArbiter.h"
+#include "settings/calls.h"
 #include "settings/links.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -801,6 +802,30 @@ TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
         expectHelp(bearer, "a second one");
         app.del(EMERGENCY);
         sim_RunFor(5000);
+    };
+    withRadio(test, pages);
+}
+
+TEST(Bearers, TheRadiosPositionIsReportedEvery15Seconds) {
+    constexpr char POSITION[] = "position to dmr-unit:2000: 48.13720 11.57550";
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
+    pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+    pages.set(reportTriggers_everySeconds, 0, 0, 15);
+    const auto test = [&](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        gnssChip_SetPlace({48.1372, 11.5755});
+        SimBearer other("other", 50'010);
+        other.join();
+        scene.takeBearer();
+        EXPECT_TRUE(bearer.await(POSITION, 20'000));
+        EXPECT_TRUE(bearer.await(POSITION, 16'000));
+        bearer.codes["location"] = 503;
+        sim_RunFor(16'000);
+        bearer.codes.clear();
+        EXPECT_TRUE(bearer.await(POSITION, 16'000));
+        EXPECT_EQ(other.choose(), "2.04");
+        EXPECT_TRUE(other.await(POSITION, 16'000));
     };
     withRadio(test, pages);
 }

@@ -7,7 +7,6 @@
 #include "api/bearer/bearerState.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/bearerSel.h"
-#include "trunking/bearers/extCall.h"
 #include "trunking/bearers/extCfg.h"
 #include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/dtmf.h"
@@ -56,20 +55,8 @@ void beginDiversion(TrunkEvent success) {
 
 // --- Reports
 
-// Kinds 1 and 2 are requests of the call manager, which would take their events for the call's.
 void reportData(TrunkEvent event, uint32_t kind, uint32_t bearer) {
-    if ((kind == 1 || kind == 2) && extCall_IsActive()) return;
     if (self.dataResult) self.dataResult(event, kind, bearer);
-}
-
-// Whoever is in need is to be found, though the bearer had no service at first, or was still to be
-// taken.
-void reportAgain(TimeoutHolder* timer) {
-    if (!emerg_IsActive()) return;
-    self.inNeed.bearer = bearerSel_GetActive();
-    if (!bearer_IsOutside(self.inNeed.bearer)) return baseLib_TimeoutArm(timer, REPORT_AGAIN_MS);
-    self.isRepeated = true;
-    bearerLoc_PostSend(self.inNeed);
 }
 
 void extData_OnResult(BearerResult result, uint32_t kind, uint32_t bearer) {
@@ -78,6 +65,21 @@ void extData_OnResult(BearerResult result, uint32_t kind, uint32_t bearer) {
         baseLib_TimeoutArm(&self.reportTimer, REPORT_AGAIN_MS);
     if (isOfNeed && std::exchange(self.isRepeated, false)) return;
     reportData(extCfg_MapResult(result), kind, bearer);
+}
+
+void sendReport(const BearerLocation& report) {
+    const bool isThere = apiBearer_RegistrationNumber(report.bearer) != 0;
+    if (isThere) return bearerLoc_PostSend(report);
+    extData_OnResult(BEARER_RESULT_NO_SERVICE, report.reportKind, report.bearer);
+}
+
+// Whoever is in need is to be found, though his bearer had no service at first, had gone, or was
+// still to be taken.
+void reportAgain(TimeoutHolder*) {
+    if (!emerg_IsActive()) return;
+    self.inNeed.bearer = bearerSel_GetActive();
+    self.isRepeated = true;
+    sendReport(self.inNeed);
 }
 
 }  // namespace
@@ -140,6 +142,5 @@ void extData_Send(const GasCallRequest& request) {
         self.isRepeated = false;
         baseLib_TimeoutCancel(&self.reportTimer);
     }
-    if (!bearer_IsOutside(bearer)) return extData_OnResult(BEARER_RESULT_NO_SERVICE, kind, bearer);
-    bearerLoc_PostSend(report);
+    sendReport(report);
 }

@@ -440,10 +440,18 @@ void alarmRpt_SetPending(TrunkAddress address, AlarmReportKind kind, bool asAlar
 }
 void alarmRpt_CancelPending() { baseLib_TimeoutCancel(&self.answerTimer); }
 
-void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t kind, uint32_t bearer) {
-    if (!self.alarmClient || kind == 3 || bearer != callCtl_GetActiveBearer()) return;
-    if (kind == 1 || kind == 2) return callMgr_PostEvent(event);
-    locRep_PostDeliveryResult(event == TRUNK_EVENT_DATA_SENT ? LOCREP_DELIVERED : LOCREP_FAILED);
+void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t reportClass, uint32_t bearer) {
+    if (!self.alarmClient || !isOverBearer()) return;
+    if (reportClass == CLASS_TRIGGERED) {  // the next one waits for it
+        if (event == TRUNK_EVENT_SETUP) return;
+        return locRep_PostDeliveryResult(event == TRUNK_EVENT_DATA_SENT ? LOCREP_DELIVERED
+                                                                        : LOCREP_FAILED);
+    }
+    // The others have waited for the radio, except for the user's own. Whoever has it by now would
+    // take this for the result of his request.
+    const bool hasTurn =
+        callMgr_HeldPriority() == priorityByMode() && bearer == callCtl_GetActiveBearer();
+    if (reportClass != CLASS_OWN_WISH && hasTurn) callMgr_PostEvent(event);
 }
 
 // --- What a dispatcher sends

@@ -26,9 +26,8 @@ bool alarmRpt_Request(AlarmReportKind kind);  // by the user, or of an input; fa
 void alarmRpt_SetPending(TrunkAddress address, AlarmReportKind kind, bool asAlarm);
 void alarmRpt_CancelPending();
 
-// How an outside bearer has delivered data. Kinds 1 and 2 are requests of the call manager, 3 is
-// of no interest, any other is a report.
-void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t kind, uint32_t bearer);
+// What has become of a report that an outside bearer was given.
+void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t reportClass, uint32_t bearer);
 
 // --- What a dispatcher sends: as short data, or in a data call
 
