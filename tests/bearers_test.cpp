@@ -901,6 +901,24 @@ TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeardAndFound) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, WhoeverEndsAnAlarmEndsTheCallThatPttHasBegunInIt) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        panel_Do("talk off");
+        sim_RunFor(3000);
+        app.del("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("call over"));
+        sim_RunFor(3000);
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
     for (const bool asksToTalk : {false, true}) {
         withRadio([asksToTalk](Scene& scene) {

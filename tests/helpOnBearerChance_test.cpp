@@ -29,22 +29,27 @@ struct Scene {
     std::mt19937 chance;
     SimSystem system;
     uint32_t lossPercent;
-    bool falls;  // or he asks for help himself
+    bool falls;         // or he asks for help himself
+    bool callsHimself;  // the alarm is a status alone
     SimDataTerminal terminal{};
     SimApplication app{}, second{41'000};
     SimBearer bearer{}, other{"other", 50'010};
     uint16_t lastId = 0x8000;
-    bool isCutOff = false, isFound = false;
+    bool isCutOff = false, isFound = false, isTold = false;
 
-    void note(const std::string& what) {
-        const bool isAsked = sim_Asked("DIARY", 0) != 0;
+    void readLines() {
         for (SimBearer* each : {&bearer, &other}) {
             for (const std::string& line : std::exchange(each->lines, {})) {
                 isFound |= line.starts_with("position to ");
-                if (isAsked) printf("%11s: %s\n", each->name.c_str(), line.c_str());
+                isTold |= line.ends_with("-group:" + group() + ": 126");
+                if (sim_Asked("DIARY", 0) != 0)
+                    printf("%11s: %s\n", each->name.c_str(), line.c_str());
             }
         }
-        if (!isAsked) return;
+    }
+    void note(const std::string& what) {
+        readLines();
+        if (sim_Asked("DIARY", 0) == 0) return;
         printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
                simPanel_Text().c_str());
         fflush(stdout);
@@ -132,6 +137,10 @@ struct Scene {
         one.start();
         one.join();
     }
+    bool isHeard() {
+        readLines();
+        return carriesHelp(bearer) || carriesHelp(other) || (callsHimself && isTold);
+    }
     bool carriesHelp(SimBearer& one) const {
         const auto talk = example_Decode<api_TalkStatus>(one.resources["voice/talk"].payload);
         constexpr uint32_t TALKING = 3;
@@ -143,7 +152,7 @@ struct Scene {
         for (auto count = chance() % 4; count > 0; count--) act();
         isCutOff = false;
         note(falls ? "falls" : "HELP");
-        isFound = false;
+        isFound = isTold = false;
         if (falls) {
             panel_Do("tilt 0 0 256");
             sim_RunFor(13'000 + chance() % 3000);
@@ -166,8 +175,7 @@ struct Scene {
         ask(COAP_DELETE, INTENT);
         uint32_t ms = 0;
         const uint32_t mostMs = falls ? HEARD_MS + LIES_MS : HEARD_MS;
-        for (; ms < mostMs && !carriesHelp(bearer) && !carriesHelp(other); ms += 100)
-            sim_RunFor(100);
+        for (; ms < mostMs && !isHeard(); ms += 100) sim_RunFor(100);
         note("heard after " + std::to_string(ms));
         EXPECT_TRUE(ms < mostMs || isCutOff) << "nobody hears it";
         sim_RunFor(FOUND_MS);
@@ -227,14 +235,16 @@ TEST(HelpOnBearerChance, IsHeardWhateverElseIsDoneAtThatMoment) {
         Personality pages = pages_Default();
         sim_PutIntoSystem(pages, system);
         const uint32_t lossPercent = seed % 2 != 0 ? 0 : 10;
-        if (seed / 4 % 2 != 0)
-            pages.set(numbering_emergencyStatus, system, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+        const uint32_t status = seed / 4 % 3;
+        pages.set(numbering_emergencyStatus, system, 0, status);
         pages.set(dataOptions_alarmOn, system, 0, 1);
         pages.set(dataOptions_reportUnit, system, 0, 2000);
         const bool falls = seed / 8 % 4 == 0;
         if (falls) pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-            Scene{std::mt19937(seed), system, lossPercent, falls}.play();
+            Scene{std::mt19937(seed), system, lossPercent, falls,
+                  status == NUMBERING_EMERGENCY_STATUS_BEFORE_CALL}
+                .play();
         }));
     });
 }

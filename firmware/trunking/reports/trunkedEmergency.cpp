@@ -484,6 +484,8 @@ void enterEnd() {
 void enterSendCancel() {
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY);
     pauseCycle();
+    // Where the status was the whole alarm, its user may have called by PTT since then.
+    if (self.machine.formerState == EMERG_WAIT) callMgr_WithdrawEmergencyCall();
     if (std::exchange(self.alarmSent, false)) {
         if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
         if (sendStatus(DMR_STATUS_ALARM_OVER, STATUS_CLASS_CANCEL)) return;
