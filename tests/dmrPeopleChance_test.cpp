@@ -1,15 +1,19 @@
-// Three or four people on a DMR channel without a site. They talk to their group and to each other,
-// write, check and alert, often at the same moment; some scan, or change between two channels,
-// which may be both timeslots of the repeater, or encrypt their speech. Whoever talks alone is
-// heard by those whom he talks to, and no text is said to have arrived that hasn't.
+// Three or four people on a DMR channel without a site. They talk to their group, to all and to
+// each other, write, check, alert and telephone, often at the same moment; some scan or vote, or
+// change between two channels, which may be both timeslots of the repeater, or encrypt their
+// speech; some fleets have radios with different settings. Whoever talks alone is heard by those
+// whom he talks to, and no text is said to have arrived that hasn't.
 #include <sys/mman.h>
 
 #include <random>
 
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
+#include "pers/core/persEvents.h"
+#include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "pers/records/inbox.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "sim/board/panel.h"
@@ -24,18 +28,20 @@
 namespace {
 
 constexpr unsigned FEWEST = 3, MOST = 4, MOST_TEXTS = 100;
-constexpr uint32_t FIRST_UNIT = 2001;
+constexpr uint32_t FIRST_UNIT = 2001, TELEPHONES = 0xFFFEE0;
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t SCAN_MS = 4000;
-constexpr uint32_t NOTICED_MS = 1500, SUPERFRAME_MS = 400, SILENT_MS = 2000, SETTLED_MS = 3000;
+constexpr uint32_t NOTICED_MS = 1500, DIALS_MS = 4000, SUPERFRAME_MS = 400, SILENT_MS = 2000,
+                   SETTLED_MS = 3000;
 
 struct Told {  // to the others by each radio
     uint32_t channel, cameMs;
     uint32_t talksSinceMs, talkedMs;
     bool toGroup;
     uint32_t destination;
-    unsigned texts;  // written; by their numbers:
+    uint32_t dialledMs, hungUpMs;  // a telephone number
+    unsigned texts;                // written; by their numbers:
     bool isSaidToArrive[MOST_TEXTS];
     unsigned come[MOST_TEXTS];
 };
@@ -44,17 +50,22 @@ using Table = Told[MOST];
 struct Person {
     Table& table;
     unsigned self, people;
+    bool haveTelephones;  // the last one is the gateway to them
     SimDmrChannel channel;
     std::mt19937 chance;
     SimController port{};
     bool scans = false;
+    SceneList list = LIST_WATCH;
     bool awaitsReport = false;  // on his latest text
-    uint32_t heardAllMs = 0;
+    bool isTurnedAway = false;  // the text that comes now, by a full call log
+    uint32_t heardAllMs = 0, dialsUntilMs = 0;
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
-    std::string another() {
-        return std::to_string(FIRST_UNIT + (self + 1 + any(people - 1)) % people);
+    uint32_t unitOf(unsigned who) const {
+        return haveTelephones && who == people - 1 ? TELEPHONES : FIRST_UNIT + who;
     }
+    bool isGateway() const { return unitOf(self) == TELEPHONES; }
+    std::string another() { return std::to_string(unitOf((self + 1 + any(people - 1)) % people)); }
 
     void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
     void send(const std::string& command) {
@@ -66,6 +77,7 @@ struct Person {
         panel_Do(command);
     }
     void goTo(SimDmrChannel wanted) {
+        waitUntil(dialsUntilMs);  // a channel isn't left while the radio transmits
         channel = wanted;
         table[self].channel = wanted;
         table[self].cameMs = fleetUser_NowMs();
@@ -88,9 +100,20 @@ struct Person {
         note("> writes " + text + " to " + unit);
         simDmr_SendText(ChannelEntry{channel}, static_cast<uint32_t>(atoi(unit.c_str())), text);
     }
+    void fillLog(unsigned texts) {
+        note("> has " + std::to_string(texts) + " texts");
+        for (unsigned i = 0; i < texts; i++) {
+            InboxItem item{.itemKind = CALL_LOG_TEXT, .stores = true, .textLength = 1};
+            item.sender.number = 1 + i;
+            recQueue_Add(item);
+        }
+    }
     void overhear(const TaskMessageBody& body) {
-        if (const auto* text = sim_As<TextReceived>(body)) {
+        if (const auto* log = sim_As<CallLogSnapshot>(body)) {
+            isTurnedAway = log->state == CALL_LOG_NO_ROOM;
+        } else if (const auto* text = sim_As<TextReceived>(body)) {
             const std::string words(text->text.text, text->text.length);
+            if (std::exchange(isTurnedAway, false)) return note("  has no room for " + words);
             note("  reads " + words);
             const auto writer = static_cast<unsigned>(atoi(words.c_str()));
             const auto number = static_cast<unsigned>(atoi(&words[words.find('.') + 1]));
@@ -123,6 +146,8 @@ struct Person {
                 own.toGroup = lc[0] == TO_GROUP;
                 own.destination = static_cast<uint32_t>(lc[3] << 16 | lc[4] << 8 | lc[5]);
             }
+            constexpr uint8_t MAINTENANCE = 0xAA;
+            if (burst.type == BURST_CSBK && lc[0] == MAINTENANCE) own.hungUpMs = ms;
             air.burst(burst);
         };
         mouth_Connect(mouth);
@@ -140,15 +165,15 @@ struct Person {
         }
         if (!found || ms < std::max(found->cameMs, table[self].cameMs) + SETTLED_MS) return nullptr;
         const bool goesOn = ms < found->talkedMs + SUPERFRAME_MS;
-        return goesOn && (found->toGroup || found->destination == FIRST_UNIT + self) ? found
-                                                                                     : nullptr;
+        return goesOn && (found->toGroup || found->destination == unitOf(self)) ? found : nullptr;
     }
     void checkEar() {
         const uint32_t ms = fleetUser_NowMs();
         const std::string audio = audioPage_Text();
         const Told* told = talker();
         const bool isRight = !told || audio.find("DMR") != std::string::npos ||
-                             audio.find("alert") != std::string::npos;
+                             audio.find("alert") != std::string::npos ||
+                             (scans && audio.find("speaker open") != std::string::npos);
         if (isRight) heardAllMs = ms;
         if (ms <=
             std::max(heardAllMs, told ? told->talksSinceMs : 0) + (scans ? SCAN_MS : NOTICED_MS))
@@ -178,7 +203,26 @@ struct Person {
             table[self].cameMs = fleetUser_NowMs() + SCAN_MS;  // and stands where he has talked
     }
 
+    void telephone() {
+        note("> telephones");
+        LinkCallRequest request{.channel = ChannelEntry{channel}, .text = "12345"};
+        pers_Post(request);
+        dialsUntilMs = fleetUser_NowMs() + DIALS_MS;
+        if (channel == table[people - 1].channel) table[self].dialledMs = fleetUser_NowMs();
+    }
+    // Somebody at the other end of the line takes the call, and talks until it ends.
+    void connect(unsigned who) {
+        const uint32_t dialledMs = table[who].dialledMs;
+        wait(any(1000));
+        send("d7" + std::to_string(unitOf(who)));
+        do {
+            talk(500 + any(3000));
+            wait(any(4000));
+        } while (table[who].hungUpMs < dialledMs && any(4) != 0 && fleetUser_NowMs() < HANG_UP_MS);
+    }
+
     void watch(bool on);
+    void serveTelephones();
     void play(uint32_t seed);
     void examine(SimDmrChannel meetsOn);
 };
@@ -208,6 +252,12 @@ constexpr Deed deeds[] = {
          he.note("> encrypts, or no longer");
          dmrData_PostModeToggle();
      }},
+    {2,
+     [](Person& he) {
+         constexpr const char* groups[] = {"d8101", "d8102", "d816777215"};  // the last one: all
+         he.send(groups[he.any(std::size(groups))]);
+     }},
+    {6, [](Person& he) { he.telephone(); }},
 };
 
 // All have the same key, and hear clear speech, too.
@@ -221,19 +271,68 @@ void takeKey(SimDmrChannel channel) {
     dmrConv_PostPrivacyChannel(dbGet_ChannelOfEntry(ChannelEntry{channel}));
 }
 
+// Radios that were bought and programmed by different people.
+constexpr struct {
+    ParamField field;
+    uint16_t record;
+    uint32_t values[4];
+} tastes[] = {
+    {dmrProfile_voiceHeaders, SIM_DMR_SETTINGS, {2, 2, 1, 6}},
+    {dmrProfile_wakeCount, SIM_DMR_SETTINGS, {3, 3, 1, 6}},
+    {dmrProfile_individualHangTime, SIM_DMR_SETTINGS, {30, 0, 10, 70}},
+    {dmrProfile_groupHangTime, SIM_DMR_SETTINGS, {30, 0, 10, 70}},
+    {dmrProfile_preambles, SIM_DMR_SETTINGS, {2, 0, 1, 8}},
+    {dmrProfile_preamblesIp, SIM_DMR_SETTINGS, {4, 0, 1, 12}},
+    {dmrProfile_answerWait, SIM_DMR_SETTINGS, {20, 20, 8, 40}},
+    {dmrProfile_shortHeader, SIM_DMR_SETTINGS, {1, 1, 0, 0}},
+    {dmrProfile_largestPacket, SIM_DMR_SETTINGS, {500, 500, 100, 1400}},
+    {profile_callSetup, SIM_DMR_PROFILE, {0, 1, 0, 1}},
+    {profile_statusAnswer, SIM_DMR_PROFILE, {0, 1, 0, 1}},
+    {profile_textKind,
+     SIM_DMR_PROFILE,
+     {PROFILE_TEXT_KIND_IP, PROFILE_TEXT_KIND_IP, PROFILE_TEXT_KIND_OWN_FRAMES,
+      PROFILE_TEXT_KIND_OWN_FRAMES}},
+    {profile_talkPermitTone, SIM_DMR_PROFILE, {0, 1, 0, 1}},
+    {dmrProfile_probe, SIM_DMR_SETTINGS, {0, 0, 1, 1}},
+    {dmrProfile_probeWait, SIM_DMR_SETTINGS, {2, 3, 4, 8}},
+    {dmrProfile_probeRetries, SIM_DMR_SETTINGS, {0, 1, 2, 3}},
+    {dmrProfile_probeSlots, SIM_DMR_SETTINGS, {0, 2, 4, 8}},
+    {dmrProfile_locationOn, SIM_DMR_SETTINGS, {0, 0, 1, 1}},
+    {channel_busyLockout, SIM_DMR_DIRECT, {0, 0, 1, 5}},
+    {channel_busyLockout, SIM_DMR_REPEATER, {0, 0, 1, 5}},
+};
+void choose(Personality& pages, std::mt19937 chance) {
+    for (const auto& taste : tastes)
+        pages.set(taste.field, taste.record, 0, taste.values[chance() % std::size(taste.values)]);
+}
+
 void Person::watch(bool on) {
     note(on ? "> scans" : "> scans no longer");
     pers_PostFor(
         REQUESTER_UI,
-        ScanRequest{.list = LIST_WATCH, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
+        ScanRequest{.list = list, .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
     scans = on;
+    heardAllMs = fleetUser_NowMs();
+}
+
+void Person::serveTelephones() {
+    uint32_t servedMs[MOST]{};
+    while (fleetUser_NowMs() < HANG_UP_MS) {
+        wait(100);
+        for (unsigned who = 0; who < people; who++) {
+            if (std::exchange(servedMs[who], table[who].dialledMs) != servedMs[who]) connect(who);
+        }
+    }
 }
 
 void Person::play(uint32_t seed) {
+    if (seed % 2) list = LIST_VOTING;
     if (seed % 3 == 0 && self % 2 == seed / 3 % 2) watch(true);
     std::mt19937 fashion(seed);  // no day has everything
     std::vector<unsigned> weights;
     for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
+    if (!haveTelephones || isGateway()) weights.back() = 0;
+    if (isGateway()) return serveTelephones();
     std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
     for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
         deeds[deed(chance)].perform(*this);
@@ -279,30 +378,37 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
         Table& table = *static_cast<Table*>(memory);
         const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
         const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
-        const bool haveKeys = seed % 4 < 2;
+        const bool haveKeys = seed % 4 < 2, haveTelephones = seed % 5 == 4,
+                   haveTastes = seed % 5 == 3;
         const SimSite repeater("repeater");
         std::vector<FleetRadio> radios;
         for (unsigned self = 0; self < people; self++) {
             const auto work = [&, self] {
                 std::seed_seq seeds{seed, self};
-                Person he{table, self, people, channel, std::mt19937(seeds)};
+                Person he{table, self, people, haveTelephones, channel, std::mt19937(seeds)};
                 table[self].channel = channel;
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
                 he.watchOwnSpeech();
                 if (haveKeys) takeKey(channel);
+                if (haveTastes) he.fillLog(he.any(9));
                 he.waitUntil(BEGINS_MS);
                 he.play(seed);
                 he.examine(channel);
                 sim_OverhearPers([](const TaskMessageBody&) {});
             };
-            const auto watches = [channel, seed, haveKeys](Personality& pages) {
+            const bool isGateway = haveTelephones && self == people - 1;
+            const auto watches = [=](Personality& pages) {
                 if (haveKeys) putKey(pages);
+                if (haveTastes) choose(pages, std::mt19937(seed + self));
+                if (haveTelephones) pages.set(profile_gateway, SIM_DMR_PROFILE, 0, TELEPHONES);
+                if (isGateway) pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, TELEPHONES);
                 if (seed % 5 < 2) {  // both channels are timeslots of the repeater
                     pages.set(channel_receiveHz, SIM_DMR_DIRECT, 0, 445'100'000);
                     pages.set(channel_transmitHz, SIM_DMR_DIRECT, 0, 435'100'000);
                     pages.set(channel_timeslot2, SIM_DMR_DIRECT, 0, 1);
                 }
                 scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, channel, REPEATER});
+                scene_SetMembers(pages, LIST_VOTING, {REGION_A, channel});
             };
             radios.push_back(simDmr_Radio(channel, work, watches));
         }
