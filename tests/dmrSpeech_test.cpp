@@ -2,6 +2,8 @@
 #include <random>
 
 #include "dmr/conventional/dmrMessages.h"
+#include "pers/channel/channelJobs.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
@@ -106,6 +108,20 @@ TEST(DmrSpeech, GivesUpWithoutARepeater) {
     })});
     EXPECT_EQ(simDmr_Count(air, WAKE_UP), 3u);
     EXPECT_EQ(simDmr_Count(air, "burst"), 3u);
+}
+
+// The second key waits until the first one's call is over.
+TEST(DmrSpeech, WithTwoKeysLeavesTheRadioFreeForCallsWhereNoRepeaterAnswers) {
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [] {
+        buttons_Talk(true);
+        sim_RunUntil(2100);
+        pers_Post(TalkRequest{.source = TALK_KEY_MICROPHONE});
+        sim_RunUntil(3500);
+        buttons_Talk(false);
+        pers_Post(TalkRequest{.released = 1, .source = TALK_KEY_MICROPHONE});
+        sim_RunUntil(5000);
+        EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_NONE);
+    })});
 }
 
 TEST(DmrSpeech, IsJoinedLateAndEndsWhenTheTalkerVanishes) {

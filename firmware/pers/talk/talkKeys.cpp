@@ -280,8 +280,10 @@ constexpr ServiceHandlers talkService = {
     .end = [](Requester, void* data, uint32_t) { onServiceEnded(data); },
     .filter =
         [](Indication indication, void*) {
-            // Others may end meanwhile, such as a status that no longer waits.
-            const bool isOver = indication == INDICATION_TALK_OVER || !linkSlot_AnyBusy();
+            // Others may end meanwhile, such as a status that no longer waits. Another key may wait
+            // for its own turn to call.
+            const bool isOver = indication == INDICATION_TALK_OVER ||
+                                indication == INDICATION_KEY_CALL_OVER || !linkSlot_AnyBusy();
             return isOver ? INDICATION_ACCEPTED_BY_ALL : INDICATION_IGNORED;
         },
     .arbitrate =
