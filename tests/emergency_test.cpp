@@ -984,14 +984,16 @@ TEST(Emergency, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheCall) {
     }
 }
 
-// Whoever ends first hears the rest of the other's call, and lets him call again first.
+// Whoever ends first hears the rest of the other's call, and lets him call again first. Those who
+// press at the same moment begin apart by chance: nearly always, and with this seed.
 TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
     constexpr struct {
         const char* channel;
         uint32_t apartMs;
         const char* calls[2];
         uint32_t withinMs;
-    } rows[] = {{"g010005", 70, {"r021100912345", "r021100912346"}, 7000},
+    } rows[] = {{"g010005", 0, {"r021100912345", "r021100912346"}, 7000},
+                {"g010005", 70, {"r021100912345", "r021100912346"}, 7000},
                 {"g010005", 1200, {"r021100912345", "r021100912346"}, 7000},
                 {"g040001", 70, {"r60110FF07D1", "r60110FF07D2"}, 2500},
                 {"g040001", 200, {"r60110FF07D1", "r60110FF07D2"}, 2500}};
@@ -1007,7 +1009,8 @@ TEST(Emergency, TwoWhoseCallsMeetAreBothReceivedSoon) {
         };
         sim_Fleet({{callsForHelpAt(6000, row.channel)},
                    {callsForHelpAt(6000 + row.apartMs, row.channel)},
-                   {listens}});
+                   {listens}},
+                  1);
     }
 }
 
@@ -1129,7 +1132,7 @@ TEST(Emergency, TwoBehindOneOverLeaveTheChannelToThoseWhoAnswer) {
             EXPECT_LE(calls, 2) << heard;
         }
     };
-    sim_Fleet({{victim(5000)}, {victim(6300)}, {talks}});
+    sim_Fleet({{victim(5000)}, {victim(6400)}, {talks}});
 }
 
 // Both wait for its end, and may then call at the same moment.

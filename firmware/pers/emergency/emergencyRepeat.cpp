@@ -30,6 +30,9 @@ constexpr uint32_t LOOK_MS = 100, LOOK_ON_DMR_MS = 600, LOOK_SPREAD_MS = 50;
 // who have waited for the same end, notice each other only after some 50 ms.
 constexpr uint32_t YIELD_MS = 200, SPREAD_MS = 800;
 
+// Whoever calls within some 40 ms of another one doesn't notice him, and only one is received.
+constexpr uint32_t START_SPREAD_MS = 400;
+
 // Two who have waited for the same end may still begin at the same moment, and neither would know.
 // Whoever then hears nobody for so long calls again soon.
 constexpr uint32_t UNSURE_MS = 1500, UNSURE_SPREAD_MS = 2000;
@@ -44,6 +47,7 @@ constexpr uint32_t MOST_IN_HASTE = 7;
 
 enum EmergRepeatState : uint8_t {
     ER_IDLE,
+    ER_STARTS,
     ER_SENDING,
     ER_SENT,
     ER_LOOKS,  // for others who have talked, too
@@ -168,11 +172,12 @@ void emergRepeat_Start() {
         sysErr_Record(659, self.state);
         return;
     }
-    self = {.state = ER_WAITING,
+    self = {.state = ER_STARTS,
             .timer = osTimer_CreateEventForTask(PERS_EMERGENCY_REPEAT, TASK_ID_PERS)};
     const bool calls = emergency_Setting(emergency_calls) != EMERGENCY_CALLS_NONE;
     if (!calls || !hasSignalling(emergency_Record().channel)) return emergRepeat_End(true);
-    emergRepeat_SendOne();
+    if (isOnDmr()) return emergRepeat_SendOne();
+    osTimer_Start(self.timer, 1 + baseLib_Random(START_SPREAD_MS));
 }
 
 void emergRepeat_End(bool answered) {
@@ -186,6 +191,7 @@ void emergRepeat_End(bool answered) {
 
 void emergRepeat_OnTimerMessage() {
     if (osTimer_IsRunning(self.timer)) return;
+    if (self.state == ER_STARTS) return emergRepeat_SendOne();
     if (self.state == ER_LOOKS) {
         look();
         self.state = ER_WAITING;
