@@ -13,6 +13,7 @@
 #include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/profiles.h"
+#include "settings/radio.h"
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
@@ -94,6 +95,17 @@ TEST(Alarm, ARadioThatStaysDownCallsForHelp) {
         overhear();
         lie();
         EXPECT_EQ(after(30'000), "");
+    }));
+}
+
+TEST(Alarm, WatchesOverSomebodyWhoseRadioGoesOffWhenNobodyUsesIt) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+    pages.set(radio_idleMinutes, 0, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        sim_RunFor(150'000);
+        lie();
+        sim_RunFor(20'000);
+        EXPECT_TRUE(transmits());
     }));
 }
 

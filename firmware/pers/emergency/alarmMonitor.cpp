@@ -345,7 +345,7 @@ bool isReady() {
 }
 
 void sendStatus(const AlarmRequest& request) {
-    const uint16_t status = request.values[alarmMon_IsMonitoring() || isReady() ? 0 : 1];
+    const uint16_t status = request.values[alarmMon_IsOn() ? 0 : 1];
     if (request.system == ALARM_ASKED_ON_CHANNEL) {
         return pers_Post(CallTypeRequest{.callType = REQUESTED_STATUS,
                                          .channel = request.channel,
@@ -452,6 +452,7 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked) {
 
 void alarmMon_SetTrunkedQuery(bool (*hasEmergency)()) { self.trunkHasEmergency = hasEmergency; }
 
+bool alarmMon_IsOn() { return alarmMon_IsMonitoring() || isReady(); }
 bool alarmMon_IsMonitoring() {
     return self.isEnabled && (isIn(self.sensor, ALARM_WATCHING, ALARM_WARNING) ||
                               isIn(self.inactivity, ALARM_WATCHING, ALARM_WARNING));

@@ -8,6 +8,7 @@
 void alarmMon_Configure(bool callsAnswer, bool isTrunked);
 // Whether the trunked system has an emergency call. Without the query it has none.
 void alarmMon_SetTrunkedQuery(bool (*hasEmergency)());
+bool alarmMon_IsOn();  // a fall, or no sign of life, would be an alarm
 bool alarmMon_IsMonitoring();
 bool alarmMon_IsAlarming();        // it warns its user, or calls for help
 bool alarmMon_HasCalledForHelp();  // the emergency is its own, not its user's

@@ -14,6 +14,7 @@
 #include "pers/core/modes.h"
 #include "pers/core/serialReports.h"
 #include "pers/core/supplyLoss.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/alertPattern.h"
@@ -496,6 +497,8 @@ void inFn_ReminderArm() {
 void inFn_ReminderExpired() {
     auto& reminder = self.reminder;
     if (!mayRemind() || osTimer_IsRunning(reminder.timer)) return;
+    // Whoever is watched over needs the radio, though he touches nothing.
+    if (alarmMon_IsOn()) return inFn_ReminderArm();
     if (!reminder.hasWarned) {
         reminder.hasWarned = true;
         pers_Post(PowerDownWarning{.warns = 1, .flag = 1});
