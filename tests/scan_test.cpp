@@ -681,6 +681,40 @@ TEST(Scan, GoesOnThoughAToneNeverEnds) {
     }
 }
 
+// The carrier is there half a second before the first tone.
+TEST(Scan, DoesntLookElsewhereAsTheTonesOfACallBegin) {
+    const auto looksOften = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {REGION_A, SELECTIVE});
+        givePriority(pages, LIST_WATCH);
+        for (const ParamField time : {scanList_priorityStandingMs, scanList_priorityBusyMs})
+            pages.set(time, LIST_WATCH, 0, 500);
+    };
+    for (const uint32_t callMs : {5100, 5150, 5175, 5200}) {
+        SCOPED_TRACE(callMs);
+        const auto scans = [] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(LIST_WATCH);
+            sim_RunUntil(8000);
+            EXPECT_TRUE(rxCall_IsInCall());
+        };
+        const auto calls = [&] {
+            SimController port;
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            port.ask("g010005");
+            sim_RunUntil(3000);
+            buttons_Talk(true);
+            sim_RunUntil(4500);
+            buttons_Talk(false);
+            sim_RunUntil(callMs);
+            port.ask("d012345-12346");
+            sim_RunUntil(8000);
+        };
+        sim_Fleet({{scans, looksOften}, {calls}});
+    }
+}
+
 TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {
     onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
             [] {

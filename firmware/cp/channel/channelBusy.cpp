@@ -13,6 +13,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "platform/BaseLibrary/listenerList.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/noiseSquelch.h"
 #include "rf/receiver/rxLevel.h"
@@ -62,6 +63,7 @@ constinit struct {
     ListenerList<LISTENERS, BusyState> listeners;
     ListenerList<HOOKS> hooks;
 
+    uint64_t busySinceMs;
     bool holdArmed;
     bool inhibits;
     SoftTimer* holdTimer;
@@ -100,6 +102,7 @@ void chanStat_SetBusyState(BusyState state) {
             if (self.config.pulse) audioChan_RequestTimedIfReady(PULSED_AUDIO_CHANNEL);
             callHooks();
             if (self.told != TOLD_BUSY) {
+                self.busySinceMs = osClock_Milliseconds();
                 tellPers(TOLD_BUSY);
                 armHold(selcall_BusyValue());
             }
@@ -343,6 +346,7 @@ BusyState chanStat_BusyBySource() {
     return self.sources & FROM_OUTSIDE ? BUSY_BUSY : BUSY_FREE;
 }
 bool chanStat_IsRunning() { return self.running; }
+uint64_t chanStat_BusyForMs() { return osClock_Milliseconds() - self.busySinceMs; }
 bool chanStat_IsBusy() { return chanStat_BusyState() == BUSY_BUSY; }
 BusyDetection chanStat_Mode() { return self.config.mode; }
 uint32_t chanStat_Kind() { return self.config.squelchPreset; }

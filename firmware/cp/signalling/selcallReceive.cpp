@@ -17,6 +17,7 @@ namespace {
 
 constexpr size_t LONGEST_BLOCK = 13;
 constexpr size_t MOST_GATHERED = 48;
+constexpr uint32_t LEAD_IN_MS = 800;        // of a carrier, before the first tone
 constexpr uint32_t LONGEST_TONE_MS = 2000;  // the first one of a call may be long
 constexpr uint8_t MARK_TONE = 12;
 constexpr ParamField ownAddressFields[] = {selectiveCall_ownAddress, selectiveCall_ownAddress2,
@@ -382,6 +383,8 @@ void selcall_LoadPattern(std::span<const uint8_t> entries) {
 }
 
 bool selcall_IsReceiving() {
+    const bool mayBegin = chanStat_IsBusy() && chanStat_BusyForMs() < LEAD_IN_MS;
+    if (selcall_Hooks() && mayBegin) return true;
     return self.hearsTones && osClock_Milliseconds() - self.toneBeganMs < LONGEST_TONE_MS;
 }
 
