@@ -676,9 +676,18 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
 }
 
 TEST(TrunkedEmergencies, AreShownAlsoAsAColleagueBeginsAnOrdinaryCall) {
-    for (const uint32_t laterMs : {0, 90, 200}) {
-        SCOPED_TRACE(laterMs);
+    constexpr struct {
+        uint32_t laterMs;
+        const char* habit;
+    } cases[] = {{0, "plainGrants off"},
+                 {90, "plainGrants off"},
+                 {200, "plainGrants off"},
+                 {200, "plainGrants on"},
+                 {2000, "plainGrants on"}};
+    for (const auto& [laterMs, habit] : cases) {
+        SCOPED_TRACE(std::string(habit) + std::to_string(laterMs));
         const SimSite site("dmr");
+        site.type(std::string("habit ") + habit);
         const auto calls = [](TrunkedRadio& radio) {
             SimApplication app;
             ASSERT_TRUE(radio.awaitService());

@@ -64,7 +64,7 @@ const Network networks[] = {
                "level -70",          "level -70"},
      .habits = {"fullResponse on", "lateEntry on", "acksFirst on", "clearsAll on", "frequencies on",
                 "secondSlot on", "gatewayAcks on", "silentDecline on", "standardOnly on",
-                "version 0", "version 1", "wait 2", "backoff 5"},
+                "plainGrants on", "version 0", "version 1", "wait 2", "backoff 5"},
      .addresses = {"dmr-unit:2001", "dmr-unit:2002"},
      .units = {"2001", "2002"}},
     {.system = SIM_MPT,

@@ -26,6 +26,7 @@ struct SiteDmrHabits {
     bool gatewayAcks;    // what had data appended is acknowledged by the gateway that took them
     bool silentDecline;  // a unit that declines a call hears nothing
     bool standardOnly;   // the maker's own requests get no answer
+    bool plainGrants;    // they don't tell of emergencies
 };
 SiteDmrHabits& dmrSiteControl_Habits();
 

@@ -224,10 +224,11 @@ SiteDmrMessage dmrSitePayload_Grant(const SiteCall& call, bool isLateEntry) {
     Dmr::Opcode opcode = isGroup(call) ? Dmr::TV_GRANT : Dmr::PV_GRANT;
     if (call.isBroadcast) opcode = Dmr::BTV_GRANT;
     if (call.service == SITE_DATA_CALL) opcode = isGroup(call) ? Dmr::TD_GRANT : Dmr::PD_GRANT;
+    const bool tellsOfHelp = call.isEmergency && !dmrSiteControl_Habits().plainGrants;
     SiteDmrMessage grant = dmrSiteBlocks_Csbk(opcode, {{Dmr::CHANNEL, timeslot.channel},
                                                        {Dmr::TIMESLOT, timeslot.slot},
                                                        {Dmr::LATE_ENTRY, isLateEntry},
-                                                       {Dmr::GRANT_EMERGENCY, call.isEmergency},
+                                                       {Dmr::GRANT_EMERGENCY, tellsOfHelp},
                                                        {Dmr::TARGET, call.called.address},
                                                        {Dmr::SOURCE, call.caller}});
     if (dmrSiteControl_Habits().frequencies) appendFrequencies(grant, timeslot.channel);

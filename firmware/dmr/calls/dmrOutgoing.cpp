@@ -351,18 +351,29 @@ bool isWanted(const DmrGrant& grant) {
 
 bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
 
+// An emergency waits for its own grant, which may not say so, and doesn't slip into a call that
+// isn't its own to end. The site must also learn of it, or it wouldn't tell those who come later.
+bool answersHelp(const DmrGrant& grant) {
+    const bool isOwn = grant.source == request().source;
+    const bool mayNotTalk = grant.isBroadcast && !isOwn;
+    if (mayNotTalk || (!grant.emergency && dmrRaReq_IsUnsent())) return false;
+    const bool isOthersToEnd = grant.lateEntry || !(grant.emergency || isOwn);
+    return !isOthersToEnd || !(self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS));
+}
+
 void takeGrant(const DmrGrant& grant) {
+    DmrGrant taken = grant;
     if (grant.source != request().source) {
         if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
-        DmrGrant joined = grant;
-        joined.answersOwnHelp = callsForHelp();
-        return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &joined);
+        taken.answersOwnHelp = callsForHelp();
+        return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &taken);
     }
+    taken.emergency |= callsForHelp();
     dmrRaReq_ValidResponse();
     const uint8_t flags = TERM_CONNECT_OWN_CALL | (grant.isData ? TERM_CONNECT_DATA : 0);
     hunt_SendCallMgrIndicationD(dmrCall_Address(grant.target), flags, true);
     dmrOutgoing_End(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT,
-                    TRUNK_EVENT_CONNECTED, &grant);
+                    TRUNK_EVENT_CONNECTED, &taken);
 }
 
 // --- Data
@@ -460,12 +471,7 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);
     }
-    // An emergency waits for its own grant, and doesn't slip into a call that isn't its own to end.
-    const bool isGrantDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
-    const bool mayNotTalk = grant.isBroadcast && grant.source != request().source;
-    // The site must also learn of it, or it wouldn't tell those who come later.
-    const bool isUrgentToo = grant.emergency && !(grant.lateEntry && isGrantDue);
-    if (callsForHelp() && (mayNotTalk || !isUrgentToo)) return;
+    if (callsForHelp() && !answersHelp(grant)) return;
     if (isWanted(grant)) takeGrant(grant);
 }
 
