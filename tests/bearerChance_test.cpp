@@ -8,6 +8,9 @@
 #include "pers/core/callArbiter.h"
 #include "pers/records/inbox.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
+#include "settings/trunkOptions.h"
+#include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/simApplication.h"
@@ -20,7 +23,7 @@
 
 namespace {
 
-constexpr uint32_t STEPS = 60, SETTLED_MS = 100'000;
+constexpr uint32_t STEPS = 60, SETTLED_MS = 100'000, REPORT_SECONDS = 20;
 constexpr char RECEIVED[] = "text-msg/v0/messages/received";
 
 struct Network {
@@ -50,6 +53,7 @@ struct Scene {
     std::map<std::string, std::vector<uint32_t>> received{};
     std::string bearerSaid{};
     size_t refused = 0;
+    bool reportsPosition = false;
     bool isLossy = false;     // whoever hears no answer from the site repeats his message
     size_t offeredAgain = 0;  // so many of the bearer's, if it hasn't heard that they were taken
 
@@ -98,7 +102,7 @@ struct Scene {
     }
 
     void act() {
-        const auto number = static_cast<uint32_t>(chance() % 34);
+        const auto number = static_cast<uint32_t>(chance() % 35);
         const auto types = [&](const std::string& line) {
             note("site: " + line);
             site.type(line);
@@ -192,6 +196,9 @@ struct Scene {
                 return note("the other joins " + other.join());
             case 32:
                 return note("chooses the other " + other.choose(chance() % 2));
+            case 33:
+                note("asks for a call back");
+                return radio.dial(std::string("*0*") + network.dispatcher);
             default:
                 note("emergency");
                 if (chance() % 2) {
@@ -206,7 +213,7 @@ struct Scene {
         note("settles");
         panel_Do("talk off");
         app.del("emergency/v0/intent");
-        bearer.delayMs = 0;
+        bearer.delayMs = bearer.lossPercent = 0;
         bearer.codes.clear();
         other.withdraw();
         join();
@@ -219,6 +226,7 @@ struct Scene {
         listen(SETTLED_MS);
         radio.send("86");
         listen(3000);
+        bearerSaid += "settled\n";
     }
 
     // So often has a text come that somebody has sent to the radio.
@@ -291,6 +299,12 @@ struct Scene {
         bearer.choose();
         listen(5000);
         examine();
+        if (reportsPosition) {
+            bearer.lines.clear();
+            listen(REPORT_SECONDS * 1500);
+            EXPECT_NE(bearerSaid.find("position to ", bearerSaid.rfind("settled")),
+                      std::string::npos);
+        }
         expectCalls("bearer", [&] { bearer.type("call"); });
         bearer.withdraw();
         listen(3000);
@@ -303,7 +317,15 @@ void playOn(const Network& network, uint32_t seed) {
     SimSite site(network.site);
     std::optional<SimSite> digital;
     if (network.system == SIM_MPT && seed / 4 % 2 != 0) digital.emplace("dmr");
+    const bool reportsPosition = seed / 8 % 2 != 0;
     const auto mixProtocols = [&](Personality& pages) {
+        if (reportsPosition) {
+            pages.set(dataOptions_alarmOn, network.system, 0, 1);
+            pages.set(dataOptions_reportPrefix, network.system, 0, network.system == SIM_MPT);
+            pages.set(dataOptions_reportUnit, network.system, 0,
+                      network.system == SIM_MPT ? 199 : 2000);
+            pages.set(reportTriggers_everySeconds, 0, 0, REPORT_SECONDS);
+        }
         if (!digital) return;
         huntScene_JoinProtocols(pages);
         huntScene_SetList(pages, SIM_MPT, {5, 105});
@@ -315,6 +337,8 @@ void playOn(const Network& network, uint32_t seed) {
                     .digital = digital ? &*digital : nullptr,
                     .radio = radio,
                     .chance = std::mt19937(seed)};
+        scene.reportsPosition = reportsPosition;
+        gnssChip_SetPlace({48.1372, 11.5755});
         scene.bearer.join();
         if (seed / 2 % 2 != 0) scene.bearer.lossPercent = scene.other.lossPercent = 10;
         scene.play();
