@@ -724,6 +724,19 @@ TEST(Bearers, AnOfferAmongTheCallsOfOtherGroupsIsSeenThoughAnswersAreSlow) {
     });
 }
 
+TEST(Bearers, WhoeverPressesPttAsHeIsLetIntoAGroupsCallIsHeard) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        scene.bearer.delayMs = 300;
+        scene.bearer.type("call 101");
+        EXPECT_TRUE(simPanel_WaitFor("9001", 3000));
+        panel_Do("talk on");
+        EXPECT_TRUE(scene.bearer.await("talk"));
+        panel_Do("talk off");
+        EXPECT_TRUE(scene.bearer.await("talk over"));
+    });
+}
+
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_groupLists, 0, 0, 1);

@@ -201,13 +201,19 @@ bool isBarred(uint32_t source) {
             paramDb_ReadField(transmitKey_maybeBarred, static_cast<uint16_t>(source)));
 }
 
+// The user sees somebody else's call already that an outside bearer has yet to let the radio into.
+bool isJoining() {
+    return callMgr_GetStartRecord().callControlCapable &&
+           tcfg_GetCallPhase() == CALL_PHASE_INCOMING && !callMgr_DisplayState().progressSeen;
+}
+
 void onPress(const TransmitKey& key) {
     const Requester requester = pers_RequesterOf(key);
     if (isBarred(key.source)) return report(requester, key.source, KEY_NOT_GRANTED);
     txKey_SetPressData(key.source, true, requester, key.secondSwitch != 0);
     const bool waits = callMgr_HoldFlag() && !txKey_AnyGranted() && !txKey_AnyPressedWithOption() &&
                        !callMgr_KeyedCallNote();
-    if (!waits) return txKey_Press(key.source);
+    if (!waits && !isJoining()) return txKey_Press(key.source);
     self.deferred = key.source;
 }
 
