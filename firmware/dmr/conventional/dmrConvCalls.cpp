@@ -178,7 +178,8 @@ void dmrConv_TrackCall(const Heard& heard) {
             if (!hasSameDestination(heard)) return beginCall(heard);
             return setState(heard.ended ? OTHERS_HANG : OTHERS);
         case OUR_HANG:
-            if (heard.ended) return;
+            // There may have been signalling meanwhile.
+            if (heard.ended) return setState(OUR_HANG);
             break;
         case OURS:
             break;
