@@ -678,7 +678,8 @@ TEST(DmrCalls, AnEmergencyAlarmGoesBeforeTheAnswerToAnother) {
         };
     };
     const std::string air = sim_Fleet(
-        {simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3000)), simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3340))});
+        {simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3000)), simDmr_Radio(SIM_DMR_DIRECT, alarmAt(3340))},
+        1);  // else both would answer at the same moment
     EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 2u) << air;
 }
 

@@ -19,17 +19,16 @@
 
 namespace {
 
-// From the acknowledgement to the open microphone. Whose alarm has met this one calls again then.
-constexpr uint32_t ACK_NOTICE_MS = 400;
+// From the acknowledgement to the open microphone. Others whose alarms have met this one, or have
+// waited for the same moment, call again then.
+constexpr uint32_t ACK_NOTICE_MS = 550, OTHERS_FIRST_MS = 1100;
+constexpr uint32_t ANSWERS_MS = 50;         // from one answer to the next of the same radio
 constexpr uint32_t LONGEST_WAIT_MS = 5000;  // for others, who perhaps never end
-constexpr uint32_t OTHERS_FIRST_MS = 1200;  // from the last sign of others in need to speech
+constexpr uint32_t ALARM_MS = 1000;         // others signal no longer than that, or
+constexpr uint8_t MOST_WAITS = 4;           // not so often, unless they aren't in need
 constexpr uint32_t NOTICE_MS = 100;         // who is noticed then has begun during the alarm
 constexpr uint32_t LATE_ENTRY_MS = 450;     // speech that goes on behind it is noticed by then
 constexpr uint32_t ANSWER_MS = 250;         // behind the turn of the last one who answers
-constexpr uint32_t ANSWERS_MS = 200;        // from one answer to all others of the same radio
-// Between two who have waited for the same end, and notice each other only some 80 ms later.
-constexpr uint32_t SPREAD_MS = 300;
-constexpr uint32_t SHORT_SPREAD_MS = 100;  // before the one who was answered speaks
 
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
@@ -40,16 +39,23 @@ void acknowledge(TimeoutHolder*);
 constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded, onAlarmSent};
     bool isCovered;  // others transmit, too
+    uint8_t tries;   // to send it
+    uint8_t waits;   // for the signalling of others, since it was sent
+    bool hasHaste;   // before the microphone of somebody else opens
     bool speechWaits;
     DmrTrackedCall ack;
+    uint64_t ackMs;  // when it came
     uint64_t startMs;
-    uint64_t ackMs;           // when it came
-    uint64_t othersInNeedMs;  // their latest sign
+    uint64_t othersInNeedMs;  // the latest alarm or answer beside the own one
     TimeoutHolder ackNotice{.callback = tellAck};
 
     BoundedList<uint32_t, 4> inNeed;  // colleagues whose alarms are to be acknowledged
     TimeoutHolder turn{.callback = acknowledge};
 } self{};
+
+void tellAnswered(uint32_t inNeed) {
+    if (const auto tell = dmrConv_Client().alarmAnswered) tell(inNeed);
+}
 
 uint32_t answerSpreadMs() { return std::max(dmrConv_GetConfig().responseTimeoutMs / 2, 1u); }
 uint32_t longestAnswerMs() { return answerSpreadMs() + ANSWER_MS; }
@@ -61,6 +67,17 @@ bool doOthersTalk() {
            (activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OTHERS);
 }
 
+// Of several who have waited for the same moment, one begins, and the others notice that before it
+// is their turn. The numbers of a fleet mostly follow each other, or are a round number apart.
+// Where two have the same turn, chance helps them the next time.
+uint32_t ownTurnMs() {
+    constexpr uint32_t TURN_MS = 130;
+    const uint32_t turns = self.hasHaste ? 2 : 8;
+    const bool isByNumber = self.tries % 2 == 1;
+    const uint32_t number = dmrConv_GetConfig().ownAddress;
+    return TURN_MS * (isByNumber ? (number + number / 8) % turns : baseLib_Random(turns));
+}
+
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
 
@@ -69,10 +86,18 @@ void beginAnew() {
     self.exchange.attempts = 0;
 }
 
-// Who calls for help has left his call, though somebody may still talk in it.
+// It doesn't go out amid the alarm of somebody else, or nobody would receive either. Who calls for
+// help has left his call, though somebody may still talk in it.
 bool sendAlarm() {
+    self.tries++;
+    if (isTakenBySignalling() && self.waits < MOST_WAITS) {
+        self.waits++;
+        self.isCovered = self.exchange.awaitsAnswer = true;
+        dmrExchange_Await(self.exchange, ALARM_MS);
+        return true;
+    }
+    self.waits = 0;
     self.isCovered = doOthersTalk() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
-    if (self.isCovered) beginAnew();  // it is repeated until they have ended
     const uint32_t group = dmrConv_GetConfig().txDestination;
     const DmrBlock alarm =
         dmrConv_Build(DMR_EMERGENCY_ALARM,
@@ -87,22 +112,20 @@ bool sendAlarm() {
 
 // They may have ended meanwhile.
 void onAlarmSent() {
-    if (self.isCovered && !doOthersTalk())
-        dmrExchange_Await(self.exchange, LATE_ENTRY_MS + baseLib_Random(SPREAD_MS));
+    self.hasHaste = false;
+    if (self.isCovered) beginAnew();  // it is repeated until they have ended
+    if (self.exchange.hurryMs != 0) return;
+    const bool haveEnded = self.isCovered && !doOthersTalk();
+    const uint32_t waitMs = haveEnded ? LATE_ENTRY_MS : dmrConv_GetConfig().responseTimeoutMs;
+    dmrExchange_Await(self.exchange, waitMs + ownTurnMs());
 }
 
 // An alarm that has met another one doesn't count, but there may be no radio that answers.
-void repeatWithin(uint32_t ms, uint32_t spreadMs = SPREAD_MS) {
+void repeatWithin(uint32_t ms) {
     const uint64_t nowMs = osClock_Milliseconds();
     if (nowMs - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
-    const uint32_t waitMs = ms + baseLib_Random(spreadMs);
+    const uint32_t waitMs = ms + ownTurnMs();
     if (nowMs + waitMs < self.exchange.dueMs) dmrExchange_Await(self.exchange, waitMs);
-}
-
-// Of alarms that have met, perhaps one was received. The others follow before anybody talks.
-void noteOthersInNeed(uint32_t answeredInMs, uint32_t spreadMs) {
-    self.othersInNeedMs = osClock_Milliseconds();
-    if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(answeredInMs, spreadMs);
 }
 
 void speakAmidOthers() {
@@ -117,7 +140,7 @@ void onActivity() {
     if (doOthersTalk()) {
         self.isCovered = true;
         beginAnew();
-        dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs);
+        dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs + ownTurnMs());
     } else if (isTakenByOthers()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
@@ -136,15 +159,11 @@ void onAlarmEnded(DmrOutcome outcome) {
     dmrConv_ServiceFinished(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_NO_OBJECTION);
 }
 
-// The microphone that opens then would cover the alarms of others in need, and the answers to them.
-// To a radio that no longer calls for help it would look like a call.
+// The microphone that opens then would cover the alarms of others in need, who may have met. To a
+// radio that no longer calls for help it would look like a call.
 void tellAck(TimeoutHolder*) {
-    const uint64_t nowMs = osClock_Milliseconds();
-    const bool isOthersTurn = !self.inNeed.empty() || isTakenBySignalling() ||
-                              nowMs - self.othersInNeedMs < OTHERS_FIRST_MS;
-    if (isOthersTurn && nowMs - self.ackMs < LONGEST_WAIT_MS) {
-        return baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
-    }
+    if (isTakenBySignalling() && osClock_Milliseconds() - self.ackMs < LONGEST_WAIT_MS)
+        return baseLib_TimeoutArm(&self.ackNotice, OTHERS_FIRST_MS);
     if (dmrConv_IsEmergency()) dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
 }
 
@@ -172,7 +191,9 @@ void acknowledge(TimeoutHolder*) {
         return baseLib_TimeoutArm(&self.turn, 1 + baseLib_Random(2 * NOTICE_MS));
     const bool isTalking = dmrConv_IsInCall() && dmrConv_VoiceActivity();
     for (const uint32_t inNeed : std::exchange(self.inNeed, {})) {
-        if (!isTalking) dmrConv_SendAck(inNeed, DMR_OPCODE_EMERGENCY_ALARM);
+        if (isTalking) continue;
+        dmrConv_SendAck(inNeed, DMR_OPCODE_EMERGENCY_ALARM);
+        tellAnswered(inNeed);
     }
 }
 
@@ -182,6 +203,8 @@ void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 
 bool dmrConv_StartEmergencyAlarm() {
     baseLib_TimeoutCancel(&self.ackNotice);  // of the one before it
+    self.tries = self.waits = 0;
+    self.hasHaste = false;
     beginAnew();
     const bool begins = dmrExchange_Start(self.exchange);
     noteSpeech(self.speechWaits);
@@ -201,23 +224,29 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
     dmrConv_NoteAlarm(alarm.source);
-    noteOthersInNeed(longestAnswerMs(), SPREAD_MS);
+    self.othersInNeedMs = osClock_Milliseconds();
+    if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(longestAnswerMs());
     if (dmrConv_GetConfig().emergencyAckEnabled) remember(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
 }
 
 void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
     if (ack.ackedOpcode != DMR_OPCODE_EMERGENCY_ALARM) return;
+    tellAnswered(ack.target);
     forget(ack.target);
-    noteOthersInNeed(ANSWERS_MS, SHORT_SPREAD_MS);
+    self.othersInNeedMs = osClock_Milliseconds();
+    if (!self.exchange.awaitsAnswer || doOthersTalk()) return;
+    self.hasHaste = true;
+    dmrExchange_Await(self.exchange, ANSWERS_MS + ownTurnMs());
 }
 
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
     if (!self.exchange.active) return;
     self.ack = {false, ack.target, ack.source};
     self.ackMs = osClock_Milliseconds();
+    tellAnswered(ack.target);
     dmrExchange_End(self.exchange, DMR_ANSWERED);
-    baseLib_TimeoutArm(&self.ackNotice, ACK_NOTICE_MS);
+    baseLib_TimeoutArm(&self.ackNotice, self.tries > 1 ? OTHERS_FIRST_MS : ACK_NOTICE_MS);
 }
 
 void dmrConv_PostSpeechWaits(bool waits) { osMsg_Call<noteSpeech>(TASK_ID_CP, waits); }

@@ -17,7 +17,8 @@ constexpr uint32_t SPREAD_MS = 600;
 void tryAgain(TimeoutHolder* wait) {
     DmrExchange& exchange = *static_cast<DmrExchange*>(wait);
     exchange.awaitsAnswer = false;
-    const bool isLast = exchange.hurryMs != 0 || ++exchange.attempts >= ATTEMPTS;
+    const uint8_t most = exchange.hurryMs != 0 ? 1 : ATTEMPTS;
+    const bool isLast = exchange.attempts >= most;
     if (isLast || !exchange.send()) {
         dmrExchange_End(exchange, DMR_NOT_ANSWERED);
     }
@@ -36,7 +37,9 @@ bool dmrExchange_Start(DmrExchange& exchange) {
 
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs) {
     exchange.hurryMs = answerMs;
-    if (exchange.awaitsAnswer && answerMs != 0) dmrExchange_Await(exchange, answerMs);
+    const uint64_t dueMs = osClock_Milliseconds() + answerMs;
+    if (exchange.awaitsAnswer && answerMs != 0 && dueMs < exchange.dueMs)
+        dmrExchange_Await(exchange, answerMs);
 }
 
 void dmrExchange_Await(DmrExchange& exchange, uint32_t ms) {
@@ -46,6 +49,7 @@ void dmrExchange_Await(DmrExchange& exchange, uint32_t ms) {
 
 void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResult result) {
     if (!exchange.active || transmission != exchange.transmission) return;
+    exchange.attempts++;
     if (result == DMR_JOB_DONE) {
         const uint32_t waitMs = dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS);
         dmrExchange_Await(exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);

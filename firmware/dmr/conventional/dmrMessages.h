@@ -62,6 +62,7 @@ struct DmrClientOps {  // each may be null
     void (*callState)(const DmrCallState& state);
     void (*event)(const DmrEvent& event);
     void (*result)(const DmrResult& result);
+    void (*alarmAnswered)(uint32_t inNeed);  // any radio's, by any radio
     void (*overEnded)();
     void (*transmits)(bool atLowPower);
     void (*talkPermit)();

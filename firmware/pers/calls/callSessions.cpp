@@ -18,6 +18,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/alertSend.h"
 #include "pers/records/inbox.h"
@@ -312,8 +313,9 @@ bool endOthers() {
 
 void onCpReady(bool heard) {
     self.cpReady = heard;
-    if (heard) sigTx_Retry(true);
-    if (!heard) emergRepeat_OnChannelFree();  // though a repeater goes on
+    if (heard) return sigTx_Retry(true);
+    emergencyTurn_OnOthersSilent();
+    emergRepeat_OnChannelFree();  // though a repeater goes on
 }
 void callSess_PostCpReady(bool heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
 

@@ -188,8 +188,10 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     classify(event, call);
     if (call.subKind == CALL_IN_EMERGENCY || call.subKind == CALL_IN_EMERGENCY_TO_GROUP) {
         uint32_t caller = call.caller.number;
-        for (const uint8_t digit : std::span(call.caller.digits, call.caller.length))
-            caller = caller * 16 + digit;
+        if (event.phase != SIGNALLING_DMR) {
+            for (const uint8_t digit : std::span(call.caller.digits, call.caller.length))
+                caller = caller * 16 + digit;
+        }
         emergencyTurn_OnOthersCall(caller);
     }
 

@@ -21,8 +21,6 @@
 
 namespace {
 
-constexpr uint32_t MOST_IN_NEED = 3;  // who talk in turn
-
 enum CycleState : uint8_t {
     CYCLE_IDLE,
     CYCLE_STARTED,
@@ -266,8 +264,10 @@ void emergencyCycle_OnStepDoneB(uint8_t user) { onStepDone(user); }
 void emergencyCycle_OnPauseTimer() {
     if (self.state != CYCLE_LISTENS || osTimer_IsRunning(self.pauseTimer)) return;
     const uint32_t turnMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
-    const uint32_t othersTurnsMs = emergencyTurn_AreOthersInNeed() ? MOST_IN_NEED * turnMs : turnMs;
-    if (!emergencyTurn_GivesWay(self.pauseTimer, othersTurnsMs)) emergencyCycle_BeginCycle();
+    const uint32_t others = emergencyTurn_OthersInNeed();
+    const uint32_t turns = others == 0 ? 1 : others + 2;  // with those who answer them
+    if (!emergencyTurn_GivesWayWithSpeech(self.pauseTimer, turns * turnMs))
+        emergencyCycle_BeginCycle();
 }
 
 // Steps that take longer than the time for the microphone aren't cut short.

@@ -130,7 +130,6 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
     }
     self.calls++;
     linkSlot_DeferForAlarm(false);
-    emergencyTurn_OnOwnCall();
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
     posReport_Request(onPosition, REPORT_IN_EMERGENCY, gps_UsesLongFrames());

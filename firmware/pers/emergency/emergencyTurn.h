@@ -12,13 +12,15 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
-// Of several in need, the one who has got through first talks first.
-void emergencyTurn_OnOthersCall(uint32_t caller);  // was received
-uint32_t emergencyTurn_OthersInNeed();             // two at most
+// Of several in need, one begins to talk, and the others notice that before it is their turn.
+void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
+void emergencyTurn_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps one's own
+void emergencyTurn_OnOthersSilent();                  // their speech has ended
+uint32_t emergencyTurn_OthersInNeed();                // three at most
 bool emergencyTurn_AreOthersInNeed();
-void emergencyTurn_OnOwnCall();                // was sent
 bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it may be his turn
 
 // At the end of the pause. True: somebody else talks, and the timer runs once more. Nobody can
 // keep a call for help off the air for longer than `mostMs`.
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
+bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t mostMs);  // others call first, too
