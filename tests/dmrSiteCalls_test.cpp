@@ -784,6 +784,25 @@ TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
     }
 }
 
+// The radio has just asked whether the channel is free, and still learns that it was in step.
+TEST(DmrSiteCalls, ATalkerWhoseSiteDiesAsHeBeginsStopsAsSoon) {
+    const SimSite site("dmr"), other("dmr", 2);
+    other.type("level -140");
+    const auto talker = [&](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_At(2);
+        buttons_Talk(true);
+        simDmr_At(2.09);
+        site.type("level -140");
+        other.type("level -70");
+        EXPECT_FALSE(has(simDmr_WhereAt(14), "talks"));
+        buttons_Talk(false);
+        EXPECT_EQ(simDmr_WhereAt(20), "21/1 idle");
+    };
+    const auto probes = [](Personality& pages) { pages.set(dmrCalls_probe, SIM_DMR, 0, 1); };
+    simDmr_Calls(site, {talker}, probes, 1);
+}
+
 TEST(DmrSiteCalls, ACallThatRingsAsItsSiteDiesRingsAgainAtTheOther) {
     for (const char* identity :
          {"identity 123B", "identity 1237"}) {  // the latter needs no request

@@ -198,10 +198,14 @@ void watchSync() {
 
 // --- The link
 
+// A talker is deaf in his own timeslot. What he already knew of it mustn't hide that the site has
+// gone from the other one.
 void setSync(bool hasSync) {
-    self.call.hasSync = hasSync;
+    const bool isNews = std::exchange(self.call.hasSync, hasSync) != hasSync;
     chanStat_PostExternalDetector(hasSync);
-    if (isIn(TCH_JOINING, TCH_TX_ACTIVE)) watchSync();
+    if (isIn(TCH_JOINING, TCH_RECEIVE) || (isNews && isIn(TCH_TX_START, TCH_TX_ACTIVE))) {
+        watchSync();
+    }
 }
 
 void onLink(DmrLinkCode code, DmrSyncValue) {
