@@ -107,6 +107,11 @@ TEST(Alarm, WatchesOverSomebodyWhoseRadioGoesOffWhenNobodyUsesIt) {
         sim_RunFor(20'000);
         EXPECT_TRUE(transmits());
     }));
+    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_TRUNKED_CALL);  // it lasts: nobody ends it here
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        lie();
+        sim_RunFor(150'000);
+    }));
 }
 
 TEST(Alarm, ReachesOthersAlsoFromSomebodyWhoLiesOnHisTalkKey) {

@@ -14,6 +14,7 @@
 #include "personality/pages.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/controls.h"
 #include "settings/ports.h"
 #include "settings/radio.h"

@@ -497,8 +497,9 @@ void inFn_ReminderArm() {
 void inFn_ReminderExpired() {
     auto& reminder = self.reminder;
     if (!mayRemind() || osTimer_IsRunning(reminder.timer)) return;
-    // Whoever is watched over needs the radio, though he touches nothing.
-    if (alarmMon_IsOn()) return inFn_ReminderArm();
+    // Whoever is watched over needs the radio, though he touches nothing. Not in a parked car.
+    const bool isWatched = alarmMon_IsOn() || alarmMon_IsAlarming();
+    if (isWatched && !hal_IsIgnitionOff()) return inFn_ReminderArm();
     if (!reminder.hasWarned) {
         reminder.hasWarned = true;
         pers_Post(PowerDownWarning{.warns = 1, .flag = 1});
