@@ -958,11 +958,19 @@ std::function<void()> callsForHelpAt(uint32_t ms, const char* channel) {
 }  // namespace
 
 TEST(Emergency, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheCall) {
-    for (const uint32_t pressMs : {5000, 6020, 6050, 6200, 7000}) {
-        SCOPED_TRACE(pressMs);
+    constexpr struct {
+        uint32_t pressMs;
+        const char* channel;
+        const char* call;
+    } rows[] = {{5000, "g010005", "r021100912345"}, {6020, "g010005", "r021100912345"},
+                {6050, "g010005", "r021100912345"}, {6200, "g010005", "r021100912345"},
+                {7000, "g010005", "r021100912345"}, {5000, "g040001", "r60110FF07D1"},
+                {6200, "g040001", "r60110FF07D1"}};
+    for (const auto& [pressMs, channel, call] : rows) {
+        SCOPED_TRACE(std::string(channel) + " " + std::to_string(pressMs));
         const auto calls = [&] {
             SimController port;
-            startOn(port, "g010005");
+            startOn(port, channel);
             sim_RunUntil(std::min(pressMs, 6000u));
             if (pressMs < 6000) buttons_Talk(true);
             sim_RunUntil(6000);
@@ -973,9 +981,9 @@ TEST(Emergency, WhoHoldsHisTalkKeyWhenHeCallsForHelpIsHeardBehindTheCall) {
         };
         const auto hears = [&] {
             SimController port;
-            startOn(port, "g010005");
+            startOn(port, channel);
             sim_RunUntil(8500);
-            EXPECT_NE(port.heard().find("r021100912345"), std::string::npos);
+            EXPECT_NE(port.heard().find(call), std::string::npos);
             sim_RunUntil(11'000);
             EXPECT_NE(scene_Heard(), "nothing");
             sim_RunUntil(13'000);
