@@ -5,6 +5,7 @@
 #include "settings/dialling.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 
@@ -82,19 +83,24 @@ TEST(MptMessages, ARadioThatAsksForSomethingHearsTheEndOfATextForIt) {
                  }});
 }
 
-TEST(MptMessages, WhoHasGotATextOrLostItsRestHearsHisGroup) {
+TEST(MptMessages, WhoHasGotATextOrLostItsRestHearsAndReadsHisGroup) {
     for (const bool isWhole : {true, false}) {
         SCOPED_TRACE(isWhole);
         const SimSite site("mpt");
         sim_MptFleet(site, {[&](TrunkedRadio& radio) {
-                         site.type(isWhole ? "send 8106 44C0 20C7 5D23 4800 0000" : "text 200 Hi");
-                         radio.listen(isWhole ? 1000 : 200);
+                         site.type(isWhole ? "send 8106 44C0 20C7 5D23 4800 0000"
+                                           : "text 200 " + std::string(95, 'x'));
+                         radio.listen(1000);
                          if (!isWhole) site.type("level -140");
                          radio.listen(isWhole ? 0 : 6000);
                          site.type("level -70");
                          radio.listen(isWhole ? 0 : 2000);
                          site.type("call 6000");
                          EXPECT_NE(radio.await("c5", 3000), "") << site.printed();
+                         site.type("clear");
+                         radio.listen(2000);
+                         site.type("text 6000 Hello");
+                         EXPECT_TRUE(simPanel_WaitFor("Hello", 2000)) << simPanel_Text();
                      }});
     }
 }

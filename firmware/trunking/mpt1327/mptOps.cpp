@@ -7,11 +7,11 @@
 #include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptIdle.h"
 #include "trunking/mpt1327/mptIncoming.h"
+#include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoing.h"
 #include "trunking/mpt1327/mptPayloads.h"
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptTask.h"
-#include "trunking/mpt1327/mptTimers.h"
 #include "trunking/mpt1327/mptTraffic.h"
 #include "trunking/system/dtmf.h"
 #include "trunking/system/huntCallEvents.h"
@@ -89,7 +89,7 @@ void leaveControl() {
 
 void mpt_OnChannelLeft() {
     mpt_SetChannelConfirmed(false);
-    mpt_StopTimer(MPT_TIMER_DATA_A);  // nothing comes any more
+    if (mpt_AwaitsData()) mpt_EndDataReception();  // nothing comes any more
     mpt_AskAnew();
 }
 
