@@ -98,7 +98,7 @@ TEST(MptMessages, WhoHasGotATextOrLostItsRestHearsAndReadsHisGroup) {
                          site.type("call 6000");
                          EXPECT_NE(radio.await("c5", 3000), "") << site.printed();
                          site.type("clear");
-                         radio.listen(2000);
+                         radio.listen(8000);
                          site.type("text 6000 Hello");
                          EXPECT_TRUE(simPanel_WaitFor("Hello", 2000)) << simPanel_Text();
                      }});

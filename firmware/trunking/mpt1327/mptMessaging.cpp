@@ -276,6 +276,12 @@ void mpt_EndDataReception() {
     self = {};
 }
 
+void mpt_InterruptDataReception() {
+    if (!mpt_AwaitsData()) return;
+    mpt_StopTimer(MPT_TIMER_DATA_A);
+    mpt_StartTimerSeconds(MPT_TIMER_DATA_B, hunt_DataReceiveSeconds());
+}
+
 bool mpt_DataTimerRunning() { return mpt_IsTimerRunning(MPT_TIMER_DATA_A); }
 bool mpt_AwaitsData() { return !self.reception.isComplete() && mpt_DataTimerRunning(); }
 bool mpt_IsReceivingData() { return self.reception.isUnderWay() && mpt_DataTimerRunning(); }

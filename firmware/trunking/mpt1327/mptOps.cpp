@@ -89,7 +89,7 @@ void leaveControl() {
 
 void mpt_OnChannelLeft() {
     mpt_SetChannelConfirmed(false);
-    if (mpt_AwaitsData()) mpt_EndDataReception();  // nothing comes any more
+    mpt_InterruptDataReception();
     mpt_AskAnew();
 }
 
