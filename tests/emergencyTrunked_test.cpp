@@ -824,8 +824,13 @@ TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
 }
 
 TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
-    for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
+    const struct {
+        Sites at;
+        uint16_t prefix;  // of the one in need
+        uint8_t secondGrantWait;
+    } cases[] = {{sites[0], 1, 0}, {sites[1], 1, 0}, {sites[1], 2, 0}, {sites[1], 2, 4}};
+    for (const auto& [at, prefix, secondGrantWait] : cases) {
+        SCOPED_TRACE(std::string(at.site) + ", prefix " + std::to_string(prefix));
         const SimSite site(at.site);
         const auto colleague = [&](bool calls) {
             return [&, calls](TrunkedRadio& radio) {
@@ -840,9 +845,12 @@ TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
                 sim_RunUntil(26'000);
             };
         };
+        unsigned radio = 0;
         sim_TrunkedFleet(at.system, {colleague(true), colleague(false), needsHelp(15'000, 18'000)},
                          [&](Personality& pages) {
                              pages.set(numbering_interruptsForEmergency, at.system, 0, 1);
+                             pages.set(permissions_secondGrantWait, at.system, 0, secondGrantWait);
+                             if (++radio == 3) pages.set(numbering_ownPrefix, SIM_MPT, 0, prefix);
                          });
     }
 }

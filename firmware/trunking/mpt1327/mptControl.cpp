@@ -50,12 +50,20 @@ bool wantsGroupCall(bool isData, bool disabled) {
            (!mpt_SystemParams().dataCalls || hunt_IsTraceEnabled());
 }
 
-// Who rings, or waits until somebody answers, would hear his group's call for help too late. Only
-// the acknowledgement of its request has told it from other calls.
+// Only the acknowledgement of its request has told it from other calls. That names no group of
+// another prefix, and the first half of the grant no caller.
+bool isCallForHelp(const MptGrant& grant) {
+    if (!mpt_IsTimerRunning(MPT_TIMER_HELP)) return false;
+    if (grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX) {
+        return self.help.ident1 == MPT_IDENT_OTHER_PREFIX;
+    }
+    return MptRequestParties{grant.gtcPfix, grant.gtcIdent1, grant.gtcIdent2} == self.help;
+}
+
+// Who rings, or waits until somebody answers, would hear his group's call for help too late.
 bool interrupts(const MptGrant& grant) {
-    if (!hunt_EmergencyInterrupts() || !mpt_IsTimerRunning(MPT_TIMER_HELP)) return false;
-    const MptRequestParties parties{grant.gtcPfix, grant.gtcIdent1, grant.gtcIdent2};
-    if (parties != self.help || grant.gtcMatch != MPT_MATCH_GROUP || isOwnRequest()) return false;
+    if (!hunt_EmergencyInterrupts() || !isCallForHelp(grant)) return false;
+    if (grant.gtcMatch != MPT_MATCH_GROUP || isOwnRequest()) return false;
     if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) return !mpt_IsIncomingEmergency();
     return mpt_GetCallPhase() == MPT_PHASE_OUTGOING && mpt_AwaitsGrant(grant.gtcMatch) &&
            !mpt_IsOutgoingEmergencyPending();
@@ -159,7 +167,9 @@ bool takesGrant(const MptReceived& message) {
     if (!wants(self.grant)) return false;
     const bool hasSecondHalf =
         gtc.ident2 == MPT_IDENT_OTHER_PREFIX && (message.addrMatch & MPT_MATCH_GROUP);
-    if (!hasSecondHalf || mpt_GrantSlots() == 0) return follow(self.grant);
+    if (!hasSecondHalf || mpt_GrantSlots() == 0 || interrupts(self.grant)) {
+        return follow(self.grant);
+    }
     mpt_ArmSubstitute(mpt_GrantSlots());
     return true;
 }
