@@ -10,6 +10,7 @@
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/lists/listSel.h"
 #include "pers/messages/sendOptions.h"
 #include "platform/osTimer.h"
@@ -169,6 +170,8 @@ bool restartTrunked() {
 }
 
 bool act() {
+    // Others who call for help there pause in between. A terminal names its entry as a user would.
+    if (self.state != ACTION_SELECTS_ENTRY && emergencyTurn_AreOthersInNeed()) return false;
     switch (self.state) {
         case ACTION_DIALS:
             return dial();

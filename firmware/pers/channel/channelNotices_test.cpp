@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "pers/channel/userChannel.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "sim/board/buttons.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -92,5 +93,12 @@ TEST(ChannelAction, WaitsUntilTheChannelIsFree) {
         EXPECT_EQ(channelSoon(), 9);
         order(CHANNEL_ACTION_NUMBER, 2);
         EXPECT_EQ(channelSoon(), 2);
+
+        // Whoever calls for help there will talk again.
+        emergencyTurn_OnOthersCall(2001);
+        order(CHANNEL_ACTION_ENTRY, 4);
+        EXPECT_EQ(channelSoon(), 2);
+        sim_RunFor(60'000);
+        EXPECT_EQ(pers_GetUserChannel(), 4);
     }));
 }
