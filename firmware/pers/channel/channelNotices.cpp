@@ -3,7 +3,9 @@
 #include <cstring>
 
 #include "cp/channel/presentChannel.h"
+#include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/posDial.h"
 #include "pers/channel/scanControl.h"
@@ -13,6 +15,7 @@
 #include "pers/emergency/emergencyTurn.h"
 #include "pers/lists/listSel.h"
 #include "pers/messages/sendOptions.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/channels.h"
 #include "settings/radio.h"
@@ -24,7 +27,7 @@
 
 namespace {
 
-constexpr uint32_t POLL_MS = 1000;
+constexpr uint32_t POLL_MS = 1000, LONGEST_PAUSE_MS = 30'000;
 constexpr uint16_t NONE = PARAM_NO_RECORD;
 
 // Who asks for the channel: neither ends the automatic choice of the zone, as a user would.
@@ -45,6 +48,7 @@ constinit struct {
     uint16_t number = NONE;      // in the zone
     uint16_t trunkZone = NONE;
     ChannelEntry entry = NONE;
+    uint64_t lastInUseMs;
     SoftTimer* timer;
 } self{};
 
@@ -169,9 +173,16 @@ bool restartTrunked() {
     return true;
 }
 
+// A call rings, or its partners pause. One that nobody ends doesn't hold the radio for ever.
+bool doesCallStand() {
+    const bool isInCall = rxCall_IsInCall() || callFlag_IsActive();
+    return isInCall && osClock_Milliseconds() - self.lastInUseMs < LONGEST_PAUSE_MS;
+}
+
 bool act() {
     // Others who call for help there pause in between. A terminal names its entry as a user would.
-    if (self.state != ACTION_SELECTS_ENTRY && emergencyTurn_AreOthersInNeed()) return false;
+    if (self.state != ACTION_SELECTS_ENTRY && (emergencyTurn_AreOthersInNeed() || doesCallStand()))
+        return false;
     switch (self.state) {
         case ACTION_DIALS:
             return dial();
@@ -195,7 +206,11 @@ void chanAction_OnTimer() {
 void postTimer() { osMsg_Call<chanAction_OnTimer>(TASK_ID_PERS); }
 
 void chanAction_Poll() {
-    if (!isChannelInUse() && act()) return chanAction_Cancel();
+    if (isChannelInUse()) {
+        self.lastInUseMs = osClock_Milliseconds();
+    } else if (act()) {
+        return chanAction_Cancel();
+    }
     if (!self.timer) self.timer = osTimer_CreateFunction(postTimer);
     osTimer_Start(self.timer, POLL_MS);
 }
@@ -265,6 +280,7 @@ void chanAction_OnRequest(const ChannelActionRequest& request) {
     if (!request.enabled) return;
     self.state = prepare(request.action, request.value());
     if (!request.run || self.state == ACTION_NONE) return chanAction_Cancel();
+    self.lastInUseMs = osClock_Milliseconds();
     chanAction_Poll();
 }
 

@@ -4,6 +4,7 @@
 
 #include <utility>
 
+#include "pers/calls/callFlag.h"
 #include "pers/channel/userChannel.h"
 #include "pers/emergency/emergencyTurn.h"
 #include "sim/board/buttons.h"
@@ -99,6 +100,18 @@ TEST(ChannelAction, WaitsUntilTheChannelIsFree) {
         order(CHANNEL_ACTION_ENTRY, 4);
         EXPECT_EQ(channelSoon(), 2);
         sim_RunFor(60'000);
+        EXPECT_EQ(pers_GetUserChannel(), 4);
+
+        // The partners of a call pause. One that nobody ends is left after a while.
+        callFlag_Set(false);
+        order(CHANNEL_ACTION_ENTRY, 2);
+        EXPECT_EQ(channelSoon(), 4);
+        callFlag_EndNow(true);
+        EXPECT_EQ(channelSoon(), 2);
+        callFlag_Set(false);
+        order(CHANNEL_ACTION_ENTRY, 4);
+        EXPECT_EQ(channelSoon(), 2);
+        sim_RunFor(30'000);
         EXPECT_EQ(pers_GetUserChannel(), 4);
     }));
 }
