@@ -675,6 +675,22 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
     }
 }
 
+TEST(TrunkedEmergencies, AreHeardAgainByAColleagueWhoseTimeForACallIsUp) {
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto colleague = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(45'000);
+            EXPECT_TRUE(callMgr_HasCall()) << at.site << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {colleague, needsHelp(15'000, 46'000)},
+                         [&](Personality& pages) {
+                             pages.set(numbering_emergencySeconds, at.system, 0, 20);
+                             pages.set(numbering_callSeconds, at.system, 0, 20);
+                         });
+    }
+}
+
 TEST(TrunkedEmergencies, AreShownAlsoAsAColleagueBeginsAnOrdinaryCall) {
     constexpr struct {
         uint32_t laterMs;

@@ -97,6 +97,11 @@ void release() {
     }
 }
 
+void releaseAtTimeLimit() {
+    dmrTch_NoteTimeUp();
+    release();
+}
+
 // --- What the radio answers by itself
 
 void setServiceFlags(bool on, uint8_t bits) { hunt_UpdateStatusBits({on, bits}); }
@@ -181,7 +186,7 @@ constexpr SignallingOps dmrCall_ops{
     .indicationFlags = queued<DMR_PROC_CALL_OPTIONS_B, hunt_SetServiceBits>,
     .modeFlag = queued<DMR_PROC_CALL_FLAGS, setModeFlag>,
     .key = queued<DMR_PROC_PTT, onKey>,
-    .clearOther = dmrCall_Release,
+    .clearOther = queued<DMR_PROC_RELEASE, releaseAtTimeLimit>,
     .dtmfKeyDown = dtmfKeyDown,
     .dtmfKeyUp = [] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_DTMF_KEY_UP); },
     .reportValue = dmrTrunkCfg_SetAlias,

@@ -68,6 +68,7 @@ struct CallState {  // forgotten with the call
         SiteOfCall site;
         EndPlan plan;
         bool leftByUser;
+        bool timeIsUp;
         std::optional<TermClearReason> reason;
         uint16_t nextChannel;
     } end;
@@ -442,7 +443,8 @@ void enterLeft() {
     if (call.end.leftByUser && !stops && dmrTch_IsOwnHelp()) {
         // A disconnect is lost where somebody else begins to talk at the same moment.
         dmrIdle_NoteOwnHelpOver(self.grant.target, call.end.site == SITE_ENDED_CALL);
-    } else if (call.end.leftByUser && !stops) {
+    } else if (call.end.leftByUser && !stops && !(call.end.timeIsUp && self.grant.emergency)) {
+        // Whoever calls for help may do so for longer than others' radios allow: they come back.
         dmrIdle_RememberGroupCall(self.grant);
     }
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
@@ -621,6 +623,8 @@ void dmrTch_Release() {
     }
     endCall();
 }
+
+void dmrTch_NoteTimeUp() { self.call.end.timeIsUp = true; }
 
 void dmrTch_SetOffered(bool offered) {
     if (!isLeaving()) self.call.offered = offered;
