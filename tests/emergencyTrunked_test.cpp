@@ -379,6 +379,23 @@ TEST(TrunkedEmergencies, CallTheirGroupAlsoWhereAnotherEmergencyCallIsStillToBeg
     }
 }
 
+TEST(TrunkedEmergencies, LetTheirUserCallSomebodyElseIfTheyReachNobody) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        EXPECT_TRUE(radio.awaitSite(site, "2009 to 2001, not registered", 12'000, 3));
+        radio.listen(1000);
+        radio.dial("*9*2000");
+        EXPECT_TRUE(radio.awaitSite(site, "PV_GRANT 2001 to 2000")) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(numbering_emergencyUnit, SIM_DMR, 0, 2009);
+        pages.set(numbering_emergencyIsGroup, SIM_DMR, 0, 0);
+    });
+}
+
 // "Call cancelled" would sound as if nobody heard its user any more.
 TEST(TrunkedEmergencies, StayOnTheDisplayIfATextCantBeSentMeanwhile) {
     const SimSite site("dmr");

@@ -723,7 +723,9 @@ bool emerg_Bars(const TrunkCallRecord& call) {
     const bool isOwn =
         call.calledAddress.address.value == trunkAddr_Join(self.target.address).value &&
         ((call.callFlags & TRUNK_FLAG_GROUP) != 0) == self.target.isGroup;
-    return emerg_IsActive() && !emerg_WasOnlyStatus() && !isOwn;
+    // Whoever hasn't been reached by it so far may be out of reach for good.
+    const bool isInVain = self.machine.state == EMERG_DIAL && self.triesInVain != 0;
+    return emerg_IsActive() && !emerg_WasOnlyStatus() && !isInVain && !isOwn;
 }
 
 bool emerg_FillRecordFromRequest(TrunkCallRecord* record) {
