@@ -11,6 +11,7 @@
 #include "pers/interface/scanMessages.h"
 #include "pers/messages/sendJob.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/position.h"
 #include "settings/signalling.h"
@@ -46,6 +47,7 @@ Personality program(uint32_t seed) {
     }
     if (seed % 2 != 0) scene_SetMembers(pages, LIST_WATCH, {SIMPLEX});  // too short for a scan
     scene_AddStoredCall(pages);
+    if (seed % 3 == 0) pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
     for (const SceneChannel channel : {SIMPLEX, WITH_CTCSS}) {
         if (seed % (2 + channel) == 0)
             pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
@@ -82,6 +84,8 @@ void scan(uint32_t list, ScanRequestKind operation) {
                  ScanRequest{.list = static_cast<uint16_t>(list), .operation = operation});
 }
 
+constexpr SceneChannel phoneChannels[] = {SIMPLEX, WITH_CTCSS, SELECTIVE};
+
 constexpr void (*happenings[])(Scene& scene) = {
     [](Scene& scene) { takePreset(scene.upTo(std::size(presets) - 1)); },
     [](Scene& scene) { takePreset(scene.upTo(std::size(presets) - 1)); },
@@ -92,7 +96,7 @@ constexpr void (*happenings[])(Scene& scene) = {
     [](Scene& scene) {
         scene.application.put(scene.selector() + "?index=" + std::to_string(scene.upTo(5)));
     },
-    [](Scene& scene) { scene_SendStoredCall(scene.upTo(1) != 0 ? SIMPLEX : WITH_CTCSS); },
+    [](Scene& scene) { scene_SendStoredCall(phoneChannels[scene.upTo(2)]); },
     [](Scene&) { simPanel_Press("left"); },
     [](Scene&) { simPanel_Press("right"); },
     [](Scene&) { panel_Do("talk on"); },
@@ -103,11 +107,13 @@ constexpr void (*happenings[])(Scene& scene) = {
     [](Scene&) { scene_Carrier(WITH_CTCSS, -70, SCENE_TONE); },
     [](Scene&) { scene_Silence(WITH_CTCSS); },
     [](Scene& scene) {
-        scene_SendStoredCall(scene.upTo(1) != 0 ? SIMPLEX : WITH_CTCSS);
+        scene_SendStoredCall(phoneChannels[scene.upTo(2)]);
         sim_RunFor(2500);
         simPanel_Press("right");
     },
     [](Scene&) { simPanel_Press("4 right"); },
+    [](Scene&) { panel_Do("tilt 0 0 256"); },
+    [](Scene&) { panel_Do("tilt -256 0 0"); },
     [](Scene& scene) { scene.port.send(scene.upTo(1) != 0 ? "f20" : "f21"); },
     [](Scene& scene) { scene.port.send("f22"); },
     [](Scene& scene) { scene.port.send("f22"); },
@@ -128,6 +134,7 @@ void play(Scene& scene) {
         sim_RunFor(10 * scene.upTo(scene.upTo(2) == 0 ? 500 : 30));
     }
     panel_Do("talk off");
+    panel_Do("tilt -256 0 0");
     scene_Silence(SIMPLEX);
     scene_Silence(WITH_CTCSS);
     scene.port.ask("f22", 3000);

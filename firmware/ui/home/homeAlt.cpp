@@ -132,8 +132,7 @@ void showInCall(const CallPresentation& text) {
 void showForAWhile(const CallPresentation& text, bool isAlarm) {
     if (!isAlarm || text.flag) homeAlt_StopQuietTimer();
     // The alarm is more important, but what its caller says behind it, too.
-    if (alertRuns() && self.blinking && !isAlarm)
-        return uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
+    if (alertRuns() && self.blinking && !isAlarm) return uiEvt_Post(EVENT_STOP, EVENT_TEXT_ALERT);
     if (text.caller.name.text[0] == '\0') return;
     self.rowsActive = self.textShown = true;
     self.stopRequested = false;
