@@ -888,6 +888,24 @@ TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
     }
 }
 
+TEST(TrunkedEmergencies, AreNotTalkedOverByWhoeverHoldsPttAmidALongText) {
+    for (const uint32_t keyMs : {10'800, 11'500}) {
+        SCOPED_TRACE(keyMs);
+        const SimSite site("mpt");
+        const auto colleague = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(10'000);
+            site.type("text 200 " + std::string(95, 'x'));
+            sim_RunUntil(keyMs);
+            panel_Do("talk on");
+            sim_RunUntil(14'500);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+            panel_Do("talk off");
+        };
+        sim_TrunkedFleet(SIM_MPT, {colleague, needsHelp(10'300, 16'000)});
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {

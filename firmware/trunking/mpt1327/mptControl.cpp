@@ -298,6 +298,12 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
     return ahyc.ident2 == MPT_IDENT_SITE && ahyc.slots == 0 && ahyc.ahycDesc == 1;
 }
 
+bool mpt_WasCalledForHelp(MptParty group) {
+    const MptParty called{self.help.prefix, self.help.ident1};
+    return mpt_IsTimerRunning(MPT_TIMER_HELP) &&
+           (called == group || called.ident == MPT_IDENT_OTHER_PREFIX);
+}
+
 void mpt_RememberGtc() {
     const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);
     if (hunt_LeftGroupSeconds() == 0 || match != MPT_MATCH_GROUP) return;

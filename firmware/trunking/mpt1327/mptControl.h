@@ -1,7 +1,7 @@
 // What a site may tell a radio in any phase: go to a channel (GTC, MOVE), register, are you there,
 // give your serial number, stop working. In the MPT task.
 #pragma once
-#include "trunking/codewords/mptTemplates.h"
+#include "trunking/mpt1327/mptCall.h"
 
 struct MptGrant {  // of the call
     uint8_t gtcPfix;
@@ -18,6 +18,8 @@ void mpt_InitControl();
 void mpt_OnControlMessage();  // the one that has just been received
 void mpt_OnRegistrationAloha();
 bool mpt_AsksSerialNumber(const MptFields& ahyc);
+
+bool mpt_WasCalledForHelp(MptParty group);  // within the last half minute
 
 // The user has left a group's call: its repeated grants don't bring the radio back.
 void mpt_RememberGtc();
