@@ -623,6 +623,23 @@ auto quietOn(SceneList list) {
     };
 }
 
+// A colleague on the selective channel, who first talks to nobody in particular.
+auto talksAndCalls(uint32_t callMs) {
+    return [callMs] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g010005");
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunUntil(4500);
+        buttons_Talk(false);
+        sim_RunUntil(callMs);
+        port.ask("d012345-12346");
+        sim_RunUntil(callMs + 4000);
+    };
+}
+
 }  // namespace
 
 // Speech that isn't for its user holds it for three seconds, and amid the call they are over.
@@ -636,22 +653,9 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
             EXPECT_TRUE(rxCall_IsInCall());
         };
     };
-    const auto calls = [] {
-        SimController port;
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        port.ask("g010005");
-        sim_RunUntil(3000);
-        buttons_Talk(true);
-        sim_RunUntil(4500);
-        buttons_Talk(false);
-        sim_RunUntil(5000);
-        port.ask("d012345-12346");
-        sim_RunUntil(9000);
-    };
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
         SCOPED_TRACE(list);
-        sim_Fleet({{scans(list), quietOn(list)}, {calls}});
+        sim_Fleet({{scans(list), quietOn(list)}, {talksAndCalls(5000)}});
     }
 }
 
@@ -698,20 +702,7 @@ TEST(Scan, DoesntLookElsewhereAsTheTonesOfACallBegin) {
             sim_RunUntil(8000);
             EXPECT_TRUE(rxCall_IsInCall());
         };
-        const auto calls = [&] {
-            SimController port;
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            port.ask("g010005");
-            sim_RunUntil(3000);
-            buttons_Talk(true);
-            sim_RunUntil(4500);
-            buttons_Talk(false);
-            sim_RunUntil(callMs);
-            port.ask("d012345-12346");
-            sim_RunUntil(8000);
-        };
-        sim_Fleet({{scans, looksOften}, {calls}});
+        sim_Fleet({{scans, looksOften}, {talksAndCalls(callMs)}});
     }
 }
 
