@@ -803,6 +803,29 @@ TEST(DmrSiteCalls, ATalkerWhoseSiteDiesAsHeBeginsStopsAsSoon) {
     simDmr_Calls(site, {talker}, probes, 1);
 }
 
+// He is deaf again before his own timeslot has told him of the signal, or of its level.
+TEST(DmrSiteCalls, ATalkerWhoHadNoSignalBetweenTwoOversStaysInTheCall) {
+    for (const double backS : {5.1, 5.2}) {
+        SCOPED_TRACE(backS);
+        const SimSite site("dmr");
+        const auto talker = [&](TrunkedRadio& radio) {
+            radio.dial("*1*101");
+            simDmr_At(2);
+            buttons_Talk(true);
+            simDmr_At(3.3);
+            site.type("level -140");
+            simDmr_At(5);
+            buttons_Talk(false);
+            simDmr_At(backS);
+            site.type("level -60");
+            simDmr_Speak(5.4, 17);
+            EXPECT_EQ(simDmr_WhereAt(17.5), "5/2 in a call");
+            hangUp(radio, 18);
+        };
+        simDmr_Calls(site, {talker});
+    }
+}
+
 TEST(DmrSiteCalls, ACallThatRingsAsItsSiteDiesRingsAgainAtTheOther) {
     for (const char* identity :
          {"identity 123B", "identity 1237"}) {  // the latter needs no request

@@ -571,13 +571,14 @@ void dmrTch_StageCall(const DmrGrant& grant) {
     dmrTch_Event(TCH_ON_NEW_CHANNEL);
 }
 
+// A talker learns from the other timeslot that the signal is back. A weak one doesn't cut him off.
 void dmrTch_OnSignal(int16_t level) {
     uint32_t& left = self.call.left.weakSignal;
     if (self.grant.isData || !isIn(TCH_JOINING, TCH_TX_ACTIVE)) return;
     if (hunt_IsAboveThreshold(level, HUNT_THRESHOLD_L0)) {
         left = 0;
         if (self.call.hasSync) watchSync();
-    } else if (left == 0) {
+    } else if (left == 0 && isIn(TCH_JOINING, TCH_RECEIVE)) {
         left = inactivityTicks();
     }
 }

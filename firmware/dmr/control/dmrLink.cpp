@@ -123,6 +123,7 @@ void onSignal(const DmrSignal& signal) {
 
 void onOtherSlot(const DmrChannelReport& report) {
     if (report.linkId != self.linkId || dmrCtl_CurrentSlotStatus() != DMR_ROLE_PAYLOAD) return;
+    if (report.event == DMR_CH_SIGNAL) dmrTch_OnSignal(report.signal.level);
     if (report.event == DMR_CH_NO_SYNC) dmrTch_OnOtherSlot(false);
     if (report.event == DMR_CH_DATA_SYNC || report.event == DMR_CH_VOICE_SYNC)
         dmrTch_OnOtherSlot(true);
