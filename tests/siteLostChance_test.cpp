@@ -24,7 +24,7 @@ struct Deed {
 
 struct Course {
     uint32_t backMs, helpMs;
-    bool isBackElsewhere;
+    bool isBackElsewhere, hasForgotten;  // all calls and radios
     Deed ofCaller, ofColleague;
 
     uint32_t wellMs() const { return std::max(backMs, helpMs); }
@@ -42,6 +42,7 @@ Course courseOf(uint32_t seed) {
                   .ofCaller = deed(),
                   .ofColleague = deed()};
     course.helpMs = within(1500, 6000);
+    course.hasForgotten = random() % 2 != 0;
     return course;
 }
 
@@ -121,6 +122,7 @@ TEST(SiteLostChance, WhoCallsForHelpIsHeardByAllWhoHaveASiteAgain) {
             ASSERT_TRUE(radio.awaitService());
             sim_RunUntil(LOST_MS);
             site.type("level -140");
+            if (course.hasForgotten) site.type("forget");
             sim_RunUntil(course.backMs);
             (course.isBackElsewhere ? other : site).type("level -60");
             listen(course);

@@ -64,6 +64,11 @@ bool clearCalls(const SiteWords& words) {
     return words.empty();
 }
 
+bool forget(const SiteWords& words) {
+    if (words.empty()) siteExchange_Forget();
+    return words.empty();
+}
+
 template <bool isRevived>
 bool stun(const SiteWords& words) {
     const auto unit = words.size() == 1 ? siteDesk_Unit(words[0]) : std::nullopt;
@@ -140,6 +145,7 @@ constexpr SiteCommand commands[] = {
     {"text", "ADDRESS WORDS", "from the dispatcher, in ASCII; up to 100 letters, on DMR 46",
      sendText},
     {"clear", "", "ends all calls", clearCalls},
+    {"forget", "", "loses its radios, calls and diversions, as when it starts anew", forget},
     {"stun", "UNIT", "disables the radio", stun<false>},
     {"revive", "UNIT", "enables it again", stun<true>},
     {"send", "[on CHANNEL] HEX", "any message without its check: 12 digits a codeword, 20 a CSBK",

@@ -569,6 +569,17 @@ void siteExchange_ClearAll() {
     }
 }
 
+void siteExchange_Forget() {
+    for (const SiteCallRef& call : std::vector(self.calls)) {
+        forget(call);
+        if (call->onEnd != nullptr) call->onEnd(*call, SITE_ENGAGED);
+    }
+    self.units.clear();
+    self.gone.clear();
+    self.asked.clear();
+    self.diversions.clear();
+}
+
 void siteExchange_Withhold(unsigned channel, bool isWithheld) {
     if (isWithheld) siteExchange_Clear(channel);
     self.freeFromMs[channel] = isWithheld ? UINT64_MAX : site_Ms() + CLEARING_MS;

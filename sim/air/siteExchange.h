@@ -134,6 +134,7 @@ void siteExchange_Disconnect(unsigned channel,
                              uint32_t unit);  // not everybody may end a group call
 void siteExchange_Clear(unsigned channel);
 void siteExchange_ClearAll();
+void siteExchange_Forget();  // radios, calls and diversions, and tells nobody
 void siteExchange_Withhold(unsigned channel, bool isWithheld);  // the site has another use for it
 
 // --- The site's own
