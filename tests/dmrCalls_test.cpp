@@ -1267,6 +1267,25 @@ TEST(DmrCalls, SpeechThatBeginsAmidAnOwnTextIsHeardToItsEndAsOneCall) {
     }
 }
 
+// Nobody was there at first. Each over would come as a call, too.
+TEST(DmrCalls, WhoCallsAgainRingsAgain) {
+    const auto waitsForAnswer = [](Personality& pages) {
+        pages.set(callSettings_answered, 0, 0, 1);
+    };
+    const auto calls = [] {
+        for (uint32_t ms : {2500, 5000, 12'000}) simDmr_Talk(ms, ms + 1500);
+        sim_RunUntil(14'000);
+    };
+    const auto isAway = [] {
+        Shown shown;
+        EXPECT_EQ(shown.until(11'000), "call 2002>101 Group 101; 5.0; 6.34; ");
+        EXPECT_EQ(shown.until(13'000), "1.5; call 2002>101 Group 101; 5.0; ");
+        EXPECT_EQ(simPanel_Text(), "Base / Group 101 / End  Answer");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, isAway, waitsForAnswer),
+               simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {

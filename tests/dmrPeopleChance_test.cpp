@@ -14,6 +14,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/records/inbox.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "sim/board/panel.h"
@@ -300,6 +301,8 @@ constexpr struct {
     {dmrProfile_locationOn, SIM_DMR_SETTINGS, {0, 0, 1, 1}},
     {channel_busyLockout, SIM_DMR_DIRECT, {0, 0, 1, 5}},
     {channel_busyLockout, SIM_DMR_REPEATER, {0, 0, 1, 5}},
+    {callSettings_answered, 0, {0, 0, 0, 1}},
+    {callSettings_answer, 0, {0, 0, 1, 2}},
 };
 void choose(Personality& pages, std::mt19937 chance) {
     for (const auto& taste : tastes)
@@ -361,8 +364,10 @@ void Person::examine(SimDmrChannel meetsOn) {
         waitUntil(ms + 1500);
         if (turn == self) panel("key talk up");
         if (turn != self) {
-            EXPECT_NE(audioPage_Text().find("DMR"), std::string::npos)
-                << "he doesn't hear " << turn + 1 << ": " << audioPage_Text() << simPanel_Text();
+            const std::string audio = audioPage_Text();
+            EXPECT_TRUE(audio.find("DMR") != std::string::npos ||
+                        audio.find("alert") != std::string::npos)
+                << "he doesn't hear " << turn + 1 << ": " << audio << simPanel_Text();
         }
     }
     waitUntil(ARE_FREE_MS + people * TURN_MS);

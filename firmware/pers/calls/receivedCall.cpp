@@ -184,8 +184,7 @@ IndicationAnswer filter(Indication indication, void* data) {
     return isOver ? INDICATION_ACCEPTED_BY_ALL : INDICATION_IGNORED;
 }
 
-// Each over of a DMR call arrives as a call.
-bool isSameDmrCall(const CallService& service, ServiceKind newcomer) {
+bool hasSameDmrParties(const CallService& service, ServiceKind newcomer) {
     if (newcomer < SERVICE_RECEIVED_FIRST || newcomer > SERVICE_RECEIVED_EMERGENCY) return false;
     if (!pers_IsNextServiceSame()) return false;
     const CallService& next = serviceOf(pers_NextServiceData());
@@ -195,9 +194,11 @@ bool isSameDmrCall(const CallService& service, ServiceKind newcomer) {
 
 ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     CallService& service = serviceOf(data);
-    if (forNewcomer && isSameDmrCall(service, newcomer)) return ARBITRATE_REJECT;
+    // Each over of a DMR call arrives as a call. What comes behind that call's end rings anew.
+    const bool callsAgain = forNewcomer && hasSameDmrParties(service, newcomer);
+    if (callsAgain && !rxCall_RingsOn()) return ARBITRATE_REJECT;
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
-    if (!service.sessionOver) rxCall_RequestEnd(RX_END_MISSED);
+    if (!service.sessionOver) rxCall_RequestEnd(callsAgain ? RX_END_SEEN : RX_END_MISSED);
     if (forNewcomer && newcomer == SERVICE_DMR_CALL) {  // its talker may go on, and is heard
         service.callOver = true;
         const ArbitrateAnswer answer = service.sessionOver ? ARBITRATE_YIELD : ARBITRATE_WAIT;
