@@ -1101,6 +1101,26 @@ TEST(Emergency, IsntAnsweredByWhatTheOneBeforeItWasAnswered) {
     sim_Fleet({{victim}, {leaves}});
 }
 
+// Who called has heard nothing of it.
+TEST(Emergency, IsntAnsweredByACallThatBeganAmidIt) {
+    const auto calls = [] {
+        SimController port;
+        startOn(port, "g010005");
+        sim_RunUntil(7600);
+        port.ask("d012346-12345");
+        sim_RunUntil(13'000);
+        EXPECT_NE(port.heard().find("r0211"), std::string::npos);
+    };
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g010005");
+        sim_RunUntil(6000);
+        port.send("f20");
+        sim_RunUntil(13'000);
+    };
+    sim_Fleet({{calls}, {victim}});
+}
+
 TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {
     constexpr uint32_t RECEIVE_HZ = 441'500'000, TRANSMIT_HZ = 431'500'000;
     const auto onRepeater = [](Personality& pages) {

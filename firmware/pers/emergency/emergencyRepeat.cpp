@@ -244,4 +244,5 @@ void emergRepeat_Resume() {
 bool emergRepeat_IsRunning() {
     return self.state != ER_IDLE && self.state != ER_ENDING && hasCallsLeft();
 }
-bool emergRepeat_AwaitsAnswer() { return self.wasOnAir; }
+// Who calls as his call goes out has heard nothing of it.
+bool emergRepeat_AwaitsAnswer() { return self.wasOnAir && (isOnDmr() || !self.isCovered); }

@@ -15,4 +15,4 @@ void emergRepeat_OnChannelFree();  // those who have talked over a call have end
 void emergRepeat_OnSpeech();       // its user talks: who talks behind him answers
 
 bool emergRepeat_IsRunning();     // another call will follow
-bool emergRepeat_AwaitsAnswer();  // its call has been on air
+bool emergRepeat_AwaitsAnswer();  // others have received its call
