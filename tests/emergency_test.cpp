@@ -1078,6 +1078,37 @@ TEST(Emergency, IsHeardSoonThoughOthersKeepTheDmrChannelWithData) {
     sim_Fleet({{victim}, {listens}});
 }
 
+// His own microphone would open as soon as he lets go.
+TEST(Emergency, WhoHasPressedPttLetsAnotherOneInNeedFinish) {
+    const auto first = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6000);
+        buttons_Talk(true);
+        port.send("f20");
+        sim_RunUntil(10'000);
+        buttons_Talk(false);
+        sim_RunUntil(11'000);
+        EXPECT_FALSE(sim_TransmitsWithin(1000));
+    };
+    const auto second = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6300);
+        port.send("f20");
+        sim_RunUntil(8200);
+        buttons_Talk(true);
+        sim_RunUntil(12'000);
+        buttons_Talk(false);
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(12'000);
+    };
+    sim_Fleet({{first}, {second}, {colleague}});
+}
+
 TEST(Emergency, IsntAnsweredByWhatTheOneBeforeItWasAnswered) {
     const auto victim = [] {
         SimController port;

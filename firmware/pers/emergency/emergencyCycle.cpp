@@ -252,7 +252,10 @@ void emergencyCycle_RequestPause(bool forgetsUser) {
 
 void emergencyCycle_Resume() {
     self.keyTalks = false;
-    if (self.state == CYCLE_AWAITS_KEY) return emergencyCycle_BeginCycle();
+    if (self.state == CYCLE_AWAITS_KEY) {
+        self.state = CYCLE_STARTED;
+        return emergencyCycle_Continue();
+    }
     if (self.state != CYCLE_PAUSED) return;
     if (emergency_Setting(emergency_endsAfterTalk)) return emergencyCycle_Finish();
     emergencyCycle_EndTransmit(false);
