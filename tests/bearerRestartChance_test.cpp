@@ -1,5 +1,6 @@
-// A radio restarts at any moment of what it does over an outside bearer. That one has kept its calls
-// and joins again. Who needs help is heard soon, and afterwards the radio calls and is called.
+// A radio restarts at any moment of what it does over an outside bearer. That one has kept its
+// calls and joins again. Who needs help is heard soon, and afterwards the radio calls and is
+// called.
 #include <sys/mman.h>
 
 #include <cstring>
@@ -159,8 +160,8 @@ struct Life {
 TEST(BearerRestartChance, LeavesARadioThatTalksAndIsHeard) {
     sim_PlaySeeds(8, [](uint32_t seed) {
         const SimSystem system = seed % 4 == 3 ? SIM_MPT : SIM_DMR;
-        void* memory = mmap(nullptr, sizeof(Kept), PROT_READ | PROT_WRITE,
-                            MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+        void* memory =
+            mmap(nullptr, sizeof(Kept), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
         ASSERT_NE(memory, MAP_FAILED);
         Kept& kept = *static_cast<Kept*>(memory);
         const auto live = [&] {
