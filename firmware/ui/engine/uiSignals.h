@@ -47,6 +47,7 @@ enum UiSignal : uint16_t {
     SIGNAL_RETURN_HOME = 0x805A,
     SIGNAL_TURN_DISPLAY = 0x805C,
     SIGNAL_REDRAW_PAGE = 0x805F,
+    SIGNAL_REREAD_MENU = 0x8060,
     SIGNAL_CAPTURE_DONE = 0x8402,  // value: CaptureResult
 };
 

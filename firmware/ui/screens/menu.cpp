@@ -18,6 +18,9 @@
 namespace {
 
 constexpr int MOST_DEPTH = 8;
+constexpr uint32_t REREAD_PERIOD_MS = 100;
+
+constinit struct { SoftTimer* rereadTimer; } self{};
 
 // --- The personality's rows
 
@@ -131,44 +134,6 @@ void paint(PwGc& gc) {
     widget_SetSoftKeyBar(menu.labelA, menu.labelB, menu.count > 1, menu.count > 1);
 }
 
-void move(PwWindow* window, UiKey key) {
-    auto& menu = screen_GetPrivate<MenuRecord>(window);
-    uiEvt_AnswerKey(menu.count > 1);
-    if (menu.count <= 1) return widget_StopWaitTimer();
-    menu.selected = (menu.selected + (key == UI_KEY_DOWN ? 1 : menu.count - 1)) % menu.count;
-    screen_Redraw(window);
-}
-
-void choose(PwWindow* window) {
-    const auto& menu = screen_GetPrivate<MenuRecord>(window);
-    if (menu.count == 0) return uiEvt_PostEvent6();
-    if (isUserMenu(menu)) return menu_ActivateItem(window);
-    const MenuCallback callback = menu.params.menu.callback;
-    if (!callback) return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
-    const MenuResult result = callback(window, menu.lines[menu.selected].itemId);
-    if (result == MENU_CLOSES) uiEvt_PostEvent5();
-    if (result != MENU_STAYS && !window->destroyed) screen_Close(window);
-}
-
-bool onKey(PwWindow* window, uint32_t value) {
-    const UiKey key = widget_Mask25(value);
-    if (key == UI_KEY_TALK) {  // the user wants to talk, not to choose
-        screen_ScheduleRefresh();
-    } else if (key == UI_KEY_LEFT) {
-        uiEvt_PostEvent5();
-        screen_Close(window);
-    } else if (key == UI_KEY_RIGHT) {
-        choose(window);
-    } else if (key == UI_KEY_UP || key == UI_KEY_DOWN) {
-        move(window, key);
-    } else if (key_IsDigit(key) && screen_Descriptor(window).escapeScreen != SCREEN_NONE) {
-        screen_EscapeToScreen(window, value);
-    } else {
-        uiEvt_PostEvent6();
-    }
-    return true;
-}
-
 bool followsRadio(const MenuRecord& menu) { return isUserMenu(menu) || isOfTable(menu); }
 
 void reread(PwWindow* window) {
@@ -196,6 +161,54 @@ void followRadio(PwWindow* window) {
     screen_Redraw(window);
 }
 
+// That takes long beside a notice, and they may come by the hundred.
+void followRadioSoon(PwWindow* window) {
+    if (!followsRadio(screen_GetPrivate<MenuRecord>(window)) || !screen_HasFocus(window)) return;
+    if (!self.rereadTimer) self.rereadTimer = osTimer_CreateEvent(SIGNAL_REREAD_MENU);
+    if (!osTimer_IsRunning(self.rereadTimer)) osTimer_Start(self.rereadTimer, REREAD_PERIOD_MS);
+}
+
+void move(PwWindow* window, UiKey key) {
+    auto& menu = screen_GetPrivate<MenuRecord>(window);
+    uiEvt_AnswerKey(menu.count > 1);
+    if (menu.count <= 1) return widget_StopWaitTimer();
+    menu.selected = (menu.selected + (key == UI_KEY_DOWN ? 1 : menu.count - 1)) % menu.count;
+    screen_Redraw(window);
+}
+
+void choose(PwWindow* window) {
+    const auto& menu = screen_GetPrivate<MenuRecord>(window);
+    const uint32_t shown = menu.lines[menu.selected].itemId;
+    followRadio(window);
+    const bool isThere = menu.count != 0 && menu.lines[menu.selected].itemId == shown;
+    if (!isThere) return uiEvt_PostEvent6();
+    if (isUserMenu(menu)) return menu_ActivateItem(window);
+    const MenuCallback callback = menu.params.menu.callback;
+    if (!callback) return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
+    const MenuResult result = callback(window, menu.lines[menu.selected].itemId);
+    if (result == MENU_CLOSES) uiEvt_PostEvent5();
+    if (result != MENU_STAYS && !window->destroyed) screen_Close(window);
+}
+
+bool onKey(PwWindow* window, uint32_t value) {
+    const UiKey key = widget_Mask25(value);
+    if (key == UI_KEY_TALK) {  // the user wants to talk, not to choose
+        screen_ScheduleRefresh();
+    } else if (key == UI_KEY_LEFT) {
+        uiEvt_PostEvent5();
+        screen_Close(window);
+    } else if (key == UI_KEY_RIGHT) {
+        choose(window);
+    } else if (key == UI_KEY_UP || key == UI_KEY_DOWN) {
+        move(window, key);
+    } else if (key_IsDigit(key) && screen_Descriptor(window).escapeScreen != SCREEN_NONE) {
+        screen_EscapeToScreen(window, value);
+    } else {
+        uiEvt_PostEvent6();
+    }
+    return true;
+}
+
 bool onMessage(PwWindow* window, const TaskMessageBody& message) {
     if (message.id == PopupRequest::ID) {
         popup_OnRequest(static_cast<const PopupRequest&>(message), window);
@@ -207,8 +220,12 @@ bool onMessage(PwWindow* window, const TaskMessageBody& message) {
         screen_Close(window);
         return true;
     }
-    if (message.id != SIGNAL_KEY_REPEAT) {
+    if (message.id == SIGNAL_REREAD_MENU) {
         followRadio(window);
+        return true;
+    }
+    if (message.id != SIGNAL_KEY_REPEAT) {
+        followRadioSoon(window);
         return false;
     }
     const UiKey key = key_GetLastKey();

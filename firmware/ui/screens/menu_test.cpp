@@ -2,7 +2,9 @@
 
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "platform/osClock.h"
 #include "settings/screens.h"
+#include "sim/cpu/clock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
@@ -34,6 +36,17 @@ TEST(Menu, ItsRowsFollowTheChannelWhileItIsOpen) {
             EXPECT_TRUE(simPanel_WaitFor("Calls / [Send tones] / Back")) << simPanel_Text();
         },
         pages);
+}
+
+TEST(Menu, AnOpenOneKeepsUpWithNoticesThatComeByTheHundred) {
+    user_WithRadio([] {
+        user_Presses("right");
+        simClock_Seed(1);  // from now on the radio's work takes time
+        const uint64_t beganMs = osClock_Milliseconds();
+        for (int i = 0; i < 100; i++) osMsg_Send(TASK_ID_UIMMI_ENGINE, FunctionIndication{});
+        sim_RunFor(0);
+        EXPECT_LT(osClock_Milliseconds() - beganMs, 200u);
+    });
 }
 
 TEST(Menu, ASettingFollowsTheRadioWhileItsMenuIsOpen) {
