@@ -1152,6 +1152,39 @@ TEST(Emergency, IsntAnsweredByACallThatBeganAmidIt) {
     sim_Fleet({{calls}, {victim}});
 }
 
+// Its carrier is there as soon as that of somebody who talks over the call.
+TEST(Emergency, IsAnsweredByARadioThatRepliesByItself) {
+    constexpr uint16_t SELECTIVE_PROFILE = 2, HELP = 1, REPLY = 2;
+    const auto callsOne = [](Personality& pages, uint16_t call, uint8_t unit, uint8_t own) {
+        for (uint8_t i = 0; i < 5; i++) {
+            pages.set(storedCall_digitsB, call, i, i < 4 ? i + 1 : unit);
+            pages.set(storedCall_digitsC, call, i, i < 4 ? i + 1 : own);
+        }
+        pages.set(storedCall_gapB, call, 0, 1);
+    };
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g010005");
+        sim_OverhearPers(overhear);
+        sim_RunUntil(6000);
+        port.send("f20");
+        sim_RunUntil(11'000);
+        EXPECT_EQ(told(), "begun cycle ");
+    };
+    const auto replies = [] {
+        SimController port;
+        startOn(port, "g010005");
+        sim_RunUntil(11'000);
+    };
+    sim_Fleet({{victim, [&](Personality& pages) { callsOne(pages, HELP, 6, 5); }},
+               {replies, [&](Personality& pages) {
+                    callsOne(pages, REPLY, 5, 6);
+                    pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
+                    pages.set(profile_repliesOn, SELECTIVE_PROFILE, 0,
+                              PROFILE_REPLIES_ON_WITH_CALL);
+                }}});
+}
+
 TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {
     constexpr uint32_t RECEIVE_HZ = 441'500'000, TRANSMIT_HZ = 431'500'000;
     const auto onRepeater = [](Personality& pages) {

@@ -62,7 +62,8 @@ bool isToOwnAddress(const SignallingEvent& event) {
 // An emergency call is answered with a plain call to this radio, or as its signalling has it.
 bool answersEmergency(const SignallingEvent& event, const ReceivedCallRecord& call) {
     const bool isCall = isToOwnAddress(event) && event.callClass == SIGNALLING_TO_UNIT &&
-                        event.subClass == SIGNALLING_PLAIN && isPlain(call);
+                        event.subClass == SIGNALLING_PLAIN && isPlain(call) &&
+                        emergRepeat_IsAnsweredByCall();
     const bool isAnswer =
         event.eventKind == SIGNALLING_EMERGENCY && event.subClass == SIGNALLING_ANSWER;
     if (!isCall && !isAnswer) return false;

@@ -1,5 +1,6 @@
 #include "pers/emergency/emergencyRepeat.h"
 
+#include <cstring>
 #include <optional>
 #include <utility>
 
@@ -92,6 +93,19 @@ bool wantsAnswer(ChannelEntry channel) {
 
 bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
 
+uint16_t storedCall() {
+    return static_cast<uint16_t>(
+        paramDb_ReadField(channel_emergencyCall, dbGet_ChannelOfEntry(emergency_Record().channel)));
+}
+bool callsOne() {
+    uint16_t profile;
+    if (!dbGet_FindProfile(emergency_Record().channel, &profile)) return false;
+    const char groupCodes[] = {'G', dbGet_GroupCodeChar(profile), '\0'};
+    char call[64];
+    dbGet_StoredCallText(storedCall(), call, sizeof call);
+    return groupCodes[1] != '\0' && strpbrk(call, groupCodes) == nullptr;
+}
+
 void look() {
     if (isOnDmr()) self.isCovered |= emergencyTurn_DoOthersTalk();
     self.wasHeard |= !self.isCovered;
@@ -143,9 +157,7 @@ void emergRepeat_SendOne() {
     if (!hasCallsLeft()) return emergRepeat_End(false);
     EmergencyRecord& record = emergency_Record();
     record.wantsAnswer = wantsAnswer(record.channel);
-    SignallingItem item{.itemKind = SIGNALLING_ITEM_EMERGENCY,
-                        .record = static_cast<uint16_t>(paramDb_ReadField(
-                            channel_emergencyCall, dbGet_ChannelOfEntry(record.channel)))};
+    SignallingItem item{.itemKind = SIGNALLING_ITEM_EMERGENCY, .record = storedCall()};
     if (!emergency_Setting(emergency_sidetone, emergency_silentSidetone)) {
         item.options = SIGNALLING_WITHOUT_AUDIO_PATH;
     }
@@ -244,5 +256,5 @@ void emergRepeat_Resume() {
 bool emergRepeat_IsRunning() {
     return self.state != ER_IDLE && self.state != ER_ENDING && hasCallsLeft();
 }
-// Who calls as his call goes out has heard nothing of it.
-bool emergRepeat_AwaitsAnswer() { return self.wasOnAir && (isOnDmr() || !self.isCovered); }
+bool emergRepeat_AwaitsAnswer() { return self.wasOnAir; }
+bool emergRepeat_IsAnsweredByCall() { return isOnDmr() || !self.isCovered || callsOne(); }

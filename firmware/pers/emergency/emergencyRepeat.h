@@ -15,4 +15,7 @@ void emergRepeat_OnChannelFree();  // those who have talked over a call have end
 void emergRepeat_OnSpeech();       // its user talks: who talks behind him answers
 
 bool emergRepeat_IsRunning();     // another call will follow
-bool emergRepeat_AwaitsAnswer();  // others have received its call
+bool emergRepeat_AwaitsAnswer();  // its call has been on air
+// Who calls as it goes out has heard nothing of it. But a radio that is called alone may reply by
+// itself, and is there as soon.
+bool emergRepeat_IsAnsweredByCall();
