@@ -1,14 +1,13 @@
 // A radio restarts at any moment of what it does over an outside bearer. That one has kept its
 // calls and joins again. Who needs help is heard soon, and afterwards the radio calls and is
 // called.
-#include <sys/mman.h>
-
 #include <cstring>
 #include <random>
 
 #include "sim/board/panel.h"
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
@@ -160,16 +159,13 @@ struct Life {
 TEST(BearerRestartChance, LeavesARadioThatTalksAndIsHeard) {
     sim_PlaySeeds(8, [](uint32_t seed) {
         const SimSystem system = seed % 4 == 3 ? SIM_MPT : SIM_DMR;
-        void* memory =
-            mmap(nullptr, sizeof(Kept), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-        ASSERT_NE(memory, MAP_FAILED);
-        Kept& kept = *static_cast<Kept*>(memory);
+        const FleetMemory<Kept> memory;
+        Kept& kept = *memory.records;
         const auto live = [&] {
             Life life{system, kept, std::mt19937(2 * seed + kept.isFirstStartOver)};
             kept.isFirstStartOver ? life.goOn() : life.untilRestart();
         };
         sim_Fleet({{[&] { eachStart_Run(live); },
                     [=](Personality& pages) { sim_PutIntoSystem(pages, system); }}});
-        munmap(memory, sizeof(Kept));
     });
 }

@@ -3,8 +3,6 @@
 // change between two channels, which may be both timeslots of the repeater, or encrypt their
 // speech; some fleets have radios with different settings. Whoever talks alone is heard by those
 // whom he talks to, and no text is said to have arrived that hasn't.
-#include <sys/mman.h>
-
 #include <random>
 
 #include "dmr/conventional/dmrMessages.h"
@@ -19,6 +17,7 @@
 #include "settings/dmrChannels.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
@@ -377,10 +376,8 @@ void Person::examine(SimDmrChannel meetsOn) {
 
 TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
     sim_PlaySeeds(2, [](uint32_t seed) {
-        void* memory =
-            mmap(nullptr, sizeof(Table), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-        ASSERT_NE(memory, MAP_FAILED);
-        Table& table = *static_cast<Table*>(memory);
+        const FleetMemory<Table> memory;
+        Table& table = *memory.records;
         const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
         const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
         const bool haveKeys = seed % 4 < 2, haveTelephones = seed % 5 == 4,
@@ -418,6 +415,5 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
             radios.push_back(simDmr_Radio(channel, work, watches));
         }
         sim_Fleet(radios, seed);
-        munmap(memory, sizeof(Table));
     });
 }

@@ -1,7 +1,5 @@
 // Two to four people on a DMR channel call for help within moments, beside colleagues who are
 // silent, talk, or answer. Each of them is soon seen, one is soon heard, and they talk in turn.
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <random>
 
@@ -9,6 +7,7 @@
 #include "settings/dmrChannels.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
@@ -120,10 +119,8 @@ struct Person {
 
 TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
     sim_PlaySeeds(4, [](uint32_t seed) {
-        void* memory =
-            mmap(nullptr, sizeof(Scene), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-        ASSERT_NE(memory, MAP_FAILED);
-        Scene& scene = *static_cast<Scene*>(memory);
+        const FleetMemory<Scene> memory;
+        Scene& scene = *memory.records;
         std::mt19937 fashion(seed);
         const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
         scene.inNeed = 2 + fashion() % (MOST_IN_NEED - 1);
@@ -171,6 +168,5 @@ TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
             EXPECT_LT(firstHeardMs, HEARD_MS);
             EXPECT_LT(scene.overlapMs, OVERLAP_MS);
         }
-        munmap(memory, sizeof(Scene));
     });
 }

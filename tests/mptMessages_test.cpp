@@ -1,10 +1,9 @@
 // Statuses, texts and data between radios at an MPT1327 site, and what the site asks of them.
-#include <sys/mman.h>
-
 #include "pers/interface/lineMessages.h"
 #include "settings/dialling.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
@@ -383,8 +382,8 @@ TEST(MptData, AGroupGetsThemOnce) {
 TEST(MptData, WithLostCodewordsDataArriveWholeOrAreRefused) {
     constexpr size_t sizes[] = {1, 3, 47, 111, 112, 206, 2048}, MOST_TAKEN = 111;
     constexpr double EACH = 8;
-    void* shared = mmap(nullptr, 1, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    volatile bool& hasArrived = *static_cast<bool*>(shared);
+    const FleetMemory<bool> shared;
+    volatile bool& hasArrived = *shared.records;
     sim_PlaySeeds(1, [&](uint32_t seed) {
         const SimSite site("mpt");
         const auto sender = [&](TrunkedRadio& a) {
@@ -418,7 +417,6 @@ TEST(MptData, WithLostCodewordsDataArriveWholeOrAreRefused) {
         };
         sim_MptFleet(site, {sender, receiver}, allowDataCalls, seed);
     });
-    munmap(shared, 1);
 }
 
 }  // namespace

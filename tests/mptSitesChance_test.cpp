@@ -3,8 +3,6 @@
 // and until he ends that; whoever reads that his text or status has arrived is told the truth.
 // Afterwards nobody is left in a call, and all hear each other. So it is where the other site is a
 // DMR one, too.
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <random>
 
@@ -13,6 +11,7 @@
 #include "settings/systems.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
@@ -212,10 +211,8 @@ void mixProtocols(Personality& pages) {
 void play(uint32_t seed, const char* otherKind, bool beginsThere, const PagesChange& change) {
     const Scene scene = sceneOf(seed);
     SCOPED_TRACE(scene.text() + (beginsThere ? ", from " : ", to ") + otherKind);
-    void* memory = mmap(nullptr, RADIOS * sizeof(Noted), PROT_READ | PROT_WRITE,
-                        MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    ASSERT_NE(memory, MAP_FAILED);
-    Noted* all = static_cast<Noted*>(memory);
+    const FleetMemory<Noted> memory(RADIOS);
+    Noted* all = memory.records;
     const SimSite one("mpt"), other(otherKind, 2);
     const SimSite &first = beginsThere ? other : one, &second = beginsThere ? one : other;
     second.type("level -140");
@@ -229,7 +226,6 @@ void play(uint32_t seed, const char* otherKind, bool beginsThere, const PagesCha
     }
     sim_TrunkedFleet(SIM_MPT, parts, change, seed);
     compare(scene, all);
-    munmap(memory, RADIOS * sizeof(Noted));
 }
 
 }  // namespace

@@ -1,7 +1,6 @@
 // A technician and a user take turns at one radio: he inserts, moves and removes channels, zones
 // and groups on the pages, the user chooses and changes what he may. Whatever the radio remembers
 // is still called as before, or is what a new radio has.
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -24,6 +23,7 @@
 #include "settings/trunkGroups.h"
 #include "settings/zones.h"
 #include "sim/board/stateFiles.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/newSettings.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
@@ -351,8 +351,8 @@ void useIt(Chance& chance) {
 
 TEST(NewSettingsChance, WhatTheRadioRemembersIsStillCalledAsBefore) {
     constexpr unsigned ROUNDS = 4;
-    auto* memories = static_cast<Memory*>(mmap(nullptr, 2 * sizeof(Memory), PROT_READ | PROT_WRITE,
-                                               MAP_SHARED | MAP_ANONYMOUS, -1, 0));
+    const FleetMemory<Memory> shared(2);
+    Memory* memories = shared.records;
     sim_PlaySeeds(2, [&](uint32_t seed) {
         Chance chance(seed);
         Pages pages;
@@ -410,5 +410,4 @@ TEST(NewSettingsChance, WhatTheRadioRemembersIsStillCalledAsBefore) {
             }
         }
     });
-    munmap(memories, 2 * sizeof(Memory));
 }

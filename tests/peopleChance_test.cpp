@@ -4,8 +4,6 @@
 // truth. When all have hung up nobody is left in a call, everybody hears the group and reaches the
 // next one. If one of them calls for help amid all that, the others hear him as soon as they have
 // left their own calls.
-#include <sys/mman.h>
-
 #include <random>
 
 #include "platform/osClock.h"
@@ -13,6 +11,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
@@ -329,10 +328,8 @@ void Person::examine() {
 }
 
 void playOn(const Network& network, uint32_t seed, bool withHelp) {
-    void* memory =
-        mmap(nullptr, sizeof(Table), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    ASSERT_NE(memory, MAP_FAILED);
-    Table& table = *static_cast<Table*>(memory);
+    const FleetMemory<Table> memory;
+    Table& table = *memory.records;
     const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
     const SimSite site(network.site);
     std::vector<FleetRadio> radios;
@@ -362,7 +359,6 @@ void playOn(const Network& network, uint32_t seed, bool withHelp) {
                           }});
     }
     sim_Fleet(radios, seed);
-    munmap(memory, sizeof(Table));
 }
 
 }  // namespace

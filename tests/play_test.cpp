@@ -22,7 +22,6 @@
 // moment, "panel ignition off 1000" the ignition for a second. "crash" stops the radio as misuse
 // does, and "watchdog" leaves no record of why. SEED=5 in front has each radio draw chances of its
 // own.
-#include <sys/mman.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -40,6 +39,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
@@ -308,10 +308,8 @@ void play(const Scene& scene, int diary) {
     for (const auto& [kind, number] : scene.sites)
         sites.push_back(std::make_unique<SimSite>(kind.c_str(), number));
     ASSERT_LE(sites.size(), std::size(Done{}.linesRead));
-    void* memory = mmap(nullptr, (scene.radios + 1) * sizeof(Done), PROT_READ | PROT_WRITE,
-                        MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-    ASSERT_NE(memory, MAP_FAILED);
-    Done* done = static_cast<Done*>(memory);
+    const FleetMemory<Done> memory(scene.radios + 1);
+    Done* done = memory.records;
     std::vector<FleetRadio> radios;
     for (unsigned unit = 1; unit <= scene.radios; unit++) {
         radios.push_back(

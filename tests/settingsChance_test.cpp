@@ -1,8 +1,6 @@
 // Radios with settings that nobody has thought of, on any two kinds of channel. Their users and
 // controllers begin and break off whatever they can. Afterwards all is quiet, everybody knows what
 // became of his texts, and they hear, call and write as they did before.
-#include <sys/mman.h>
-
 #include <iterator>
 #include <set>
 #include <sstream>
@@ -24,6 +22,7 @@
 #include "sim/testing/anySettings.h"
 #include "sim/testing/controllerUser.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/simSite.h"
 
 namespace {
@@ -345,9 +344,8 @@ TEST(SettingsChance, AllWorkAsBefore) {
         Personality described = pages_Default();
         SCOPED_TRACE(program(described));
 
-        void* shared =
-            mmap(nullptr, sizeof(Texts), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-        Texts& texts = *static_cast<Texts*>(shared);
+        const FleetMemory<Texts> memory;
+        Texts& texts = *memory.records;
         const SimSite repeater("repeater");
         std::vector<FleetRadio> radios;
         for (unsigned unit = 1; unit <= UNITS; unit++) {
@@ -377,6 +375,5 @@ TEST(SettingsChance, AllWorkAsBefore) {
             if (!texts.each[i].delivered) continue;
             EXPECT_NE(texts.each[i].received, 0) << "text " << i << " counts as delivered" << air;
         }
-        munmap(shared, sizeof(Texts));
     });
 }
