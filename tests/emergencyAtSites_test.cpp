@@ -137,7 +137,8 @@ void play(Scene& scene) {
 
     scene.app.del("emergency/v0/intent");
     sim_RunFor(5000);
-    EXPECT_FALSE(callMgr_HasCall()) << diary << simPanel_Text();
+    const bool mayBeInAnotherCall = isToldOfFailure;  // that he has made since
+    EXPECT_TRUE(mayBeInAnotherCall || !callMgr_HasCall()) << diary << simPanel_Text();
     sim_OverhearPers([](const TaskMessageBody&) {});
 }
 
