@@ -78,6 +78,13 @@ void withRadio(const std::function<void(Scene&)>& test,
                                  })));
 }
 
+// Where an alarm begins with a status.
+void withAlarmStatus(ParamNumberingEmergencyStatus status, const std::function<void(Scene&)>& test,
+                     Personality pages = pagesOn(SIM_DMR)) {
+    pages.set(numbering_emergencyStatus, SIM_DMR, 0, status);
+    withRadio(test, pages);
+}
+
 }  // namespace
 
 TEST(Bearers, CarryCallsAndMessagesBothWays) {
@@ -865,9 +872,7 @@ TEST(Bearers, WhoeverIsInNeedIsFoundThoughHisFirstPositionIsRefused) {
 }
 
 TEST(Bearers, AnEmergencyGoesOnInTheCallThatPttBeganBeforeItsAlarmWasTaken) {
-    Personality pages = pagesOn(SIM_DMR);
-    pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
-    const auto test = [](Scene& scene) {
+    withAlarmStatus(NUMBERING_EMERGENCY_STATUS_WITH_CALL, [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
         app.dial("dmr-unit:9001");
@@ -888,13 +893,11 @@ TEST(Bearers, AnEmergencyGoesOnInTheCallThatPttBeganBeforeItsAlarmWasTaken) {
         app.del("emergency/v0/intent");
         EXPECT_TRUE(bearer.await("call over"));
         sim_RunFor(3000);
-    };
-    withRadio(test, pages);
+    });
 }
 
 TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeardAndFound) {
     Personality pages = pagesOn(SIM_DMR);
-    pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
     pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
     pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
     const auto test = [](Scene& scene) {
@@ -911,13 +914,11 @@ TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeardAndFound) {
         app.del("emergency/v0/intent");
         sim_RunFor(10'000);
     };
-    withRadio(test, pages);
+    withAlarmStatus(NUMBERING_EMERGENCY_STATUS_WITH_CALL, test, pages);
 }
 
 TEST(Bearers, WhoeverEndsAnAlarmEndsTheCallThatPttHasBegunInIt) {
-    Personality pages = pagesOn(SIM_DMR);
-    pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
-    const auto test = [](Scene& scene) {
+    withAlarmStatus(NUMBERING_EMERGENCY_STATUS_BEFORE_CALL, [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
         app.put("emergency/v0/intent");
@@ -928,8 +929,7 @@ TEST(Bearers, WhoeverEndsAnAlarmEndsTheCallThatPttHasBegunInIt) {
         app.del("emergency/v0/intent");
         EXPECT_TRUE(bearer.await("call over"));
         sim_RunFor(3000);
-    };
-    withRadio(test, pages);
+    });
 }
 
 TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
