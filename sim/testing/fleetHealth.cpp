@@ -25,6 +25,7 @@ constexpr struct {
     {"168(0x11,", "interrupts at random moments, which slow all down that goes before BUSY_BEE"},
     {"170(", "a radio that goes back to its former settings, and starts without any on the way"},
     {"169(", "a bearer that has gone, or was silent as long as the radio was disabled"},
+    {"236(", "a user who switches talk-around off before the radio has a channel"},
     {"325(", "somebody who wants the loudspeaker while another one has it, and gets it later"},
     {"380(0x6,", "a bearer that leaves while the radio begins to look for a site"},
     {"556(0x0,0x0", "a radio that goes off while it enters a DMR channel"},
