@@ -327,11 +327,11 @@ TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
 namespace {
 
 // The radio's joining is answered with this code; 0: as ever.
-void callForHelpUnheard(SimBearer& bearer, int joiningCode) {
+void callUnheard(SimBearer& bearer, int joiningCode, bool forHelp) {
     bearer.isSilent = true;
     bearer.type("call 101");
     const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
-    bearer.session.has_emergency = bearer.session.emergency = true;
+    bearer.session.has_emergency = bearer.session.emergency = forHelp;
     bearer.resources[path].payload = example_Encode(bearer.session);
     if (joiningCode != 0) bearer.codes[path + "/membership"] = joiningCode;
     bearer.isSilent = false;
@@ -339,24 +339,26 @@ void callForHelpUnheard(SimBearer& bearer, int joiningCode) {
 
 }  // namespace
 
-TEST(Bearers, SomebodyInNeedIsHeardThoughTheOfferIsLostOrJoiningRefused) {
-    for (const bool isRefused : {false, true}) {
-        withRadio([isRefused](Scene& scene) {
+TEST(Bearers, AGroupsCallIsHeardThoughTheOfferIsLostOrJoiningRefused) {
+    for (const int row : {0, 1, 2, 3}) {
+        const bool isRefused = row % 2 != 0, forHelp = row / 2 != 0;
+        SCOPED_TRACE(row);
+        withRadio([=](Scene& scene) {
             SimBearer& bearer = scene.bearer;
             scene.takeBearer();
-            callForHelpUnheard(bearer, isRefused ? 503 : 0);
+            callUnheard(bearer, isRefused ? 503 : 0, forHelp);
             sim_RunFor(4000);
             bearer.codes.clear();
-            EXPECT_TRUE(bearer.await("answered", isRefused ? 4000 : 1)) << isRefused;
+            EXPECT_TRUE(bearer.await("answered", isRefused ? 4000 : 1));
         });
     }
 }
 
-TEST(Bearers, OneThatNeverLetsTheRadioHelpLeavesItsUserTheDisplay) {
+TEST(Bearers, OneThatNeverLetsTheRadioInLeavesItsUserTheDisplay) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;
         scene.takeBearer();
-        callForHelpUnheard(bearer, 403);
+        callUnheard(bearer, 403, false);
         uint32_t coveredSeconds = 0;
         for (uint32_t second = 0; second < 60; second++) {
             sim_RunFor(999);

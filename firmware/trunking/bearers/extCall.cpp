@@ -321,8 +321,8 @@ void onMembership(const SessionEvent& event) {
             hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
         }
     } else if (self.state == EXT_CALL_ACCEPTING || self.state == EXT_CALL_DECLINING) {
-        const bool isRefused = self.state == EXT_CALL_ACCEPTING;
-        if (isRefused && self.current.emergency)
+        // Its caller isn't heard unless the radio asks again.
+        if (self.state == EXT_CALL_ACCEPTING)
             extSession_Reopen(self.bearer, self.current.sessionId, true);
         tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
         extCall_GoToState(EXT_CALL_IDLE);
