@@ -148,6 +148,13 @@ struct Scene {
                std::string(one.session.called.uri[0]).ends_with("-group:" + group());
     }
 
+    void callAgain() {
+        note("HELP again");
+        panel_Do("talk off");
+        ask(COAP_PUT, HELP);
+        sim_RunFor(500);
+    }
+
     void callForHelp() {
         for (auto count = chance() % 4; count > 0; count--) act();
         isCutOff = false;
@@ -175,7 +182,11 @@ struct Scene {
         ask(COAP_DELETE, INTENT);
         uint32_t ms = 0;
         const uint32_t mostMs = falls ? HEARD_MS + LIES_MS : HEARD_MS;
-        for (; ms < mostMs && !isHeard(); ms += 100) sim_RunFor(100);
+        for (; ms < mostMs && !isHeard(); ms += 100) {
+            sim_RunFor(100);
+            // A bearer may have refused all attempts before it was well.
+            if (simPanel_Text().starts_with("No emergency call")) callAgain();
+        }
         note("heard after " + std::to_string(ms));
         EXPECT_TRUE(ms < mostMs || isCutOff) << "nobody hears it";
         sim_RunFor(FOUND_MS);
