@@ -10,6 +10,7 @@
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/dmrSystems.h"
 #include "settings/position.h"
 #include "settings/radio.h"
@@ -477,6 +478,31 @@ TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
         EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
     };
     const SimSite site("dmr");
+    sim_TrunkedFleet(SIM_DMR, {part}, change);
+}
+
+// He lies on his PTT, so that a second alarm would wait until the first one is over.
+TEST(TrunkedEmergencies, ThatAreAStatusAloneAreRaisedOnceForEachFall) {
+    const auto change = [](Personality& pages) {
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+        pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
+    };
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        for (int fall = 0; fall < 2; fall++) {
+            panel_Do("tilt 0 0 256");
+            EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, status 126", 25'000));
+            radio.listen(3000);
+            panel_Do("talk on");
+            EXPECT_FALSE(simPanel_WaitFor("Are you well?", 30'000));
+            simPanel_Hold("emergency", 1500);
+            panel_Do("tilt -256 0 0");
+            panel_Do("talk off");
+            site.skipPrinted();
+            EXPECT_FALSE(radio.awaitSite(site, "status 126", 8000));
+        }
+    };
     sim_TrunkedFleet(SIM_DMR, {part}, change);
 }
 

@@ -250,9 +250,8 @@ TEST(HelpOnBearerChance, IsHeardWhateverElseIsDoneAtThatMoment) {
         pages.set(numbering_emergencyStatus, system, 0, status);
         pages.set(dataOptions_alarmOn, system, 0, 1);
         pages.set(dataOptions_reportUnit, system, 0, 2000);
-        // Whoever lies on is asked again how he is, and that alarm may outlast the first one.
         const bool isStatusAlone = status == NUMBERING_EMERGENCY_STATUS_BEFORE_CALL;
-        const bool falls = !isStatusAlone && seed / 8 % 4 == 0;
+        const bool falls = seed / 8 % 4 == 0;
         if (falls) pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
             Scene{std::mt19937(seed), system, lossPercent, falls, isStatusAlone}.play();

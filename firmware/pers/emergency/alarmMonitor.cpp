@@ -538,6 +538,7 @@ void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice) {
     switch (notice.code) {
         case EMERGENCY_NOTICE_BEGUN:
         case EMERGENCY_NOTICE_BEGUN_SILENT:
+        case EMERGENCY_NOTICE_STATUS_SENT:
         case EMERGENCY_NOTICE_COUNTDOWN:
             self.isInEmergency = true;
             self.isAlarmPending = false;
