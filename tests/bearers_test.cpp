@@ -1141,6 +1141,21 @@ TEST(Bearers, OneThatComesBackWaitsForTheEndOfACallAtASite) {
     sim_TrunkedFleet(SIM_DMR, {user});
 }
 
+TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("dmr-unit:9001");
+        app.put(INTENT);
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.codes["voice/talk/intent"] = 503;
+        app.del(INTENT);
+        sim_RunFor(1000);
+        bearer.codes.clear();
+        EXPECT_TRUE(bearer.await("talk over", 1000));
+    });
+}
+
 TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -1,5 +1,6 @@
 // Two people talk in a group's call over an outside bearer, whose datagrams get lost or overtake
-// each other. Whoever presses PTT is heard soon, and nobody goes on who has let go.
+// each other, and which may fail in other ways for a moment. Whoever presses PTT is heard soon,
+// nobody goes on who has let go, and no call of the group passes the radio by.
 #include <random>
 
 #include "platform/osClock.h"
@@ -9,10 +10,12 @@
 #include "sim/testing/simBearer.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
 
 namespace {
 
 constexpr uint32_t TURNS = 60, HEARD_MS = 5000;
+constexpr uint32_t JOINS_MS = 30'000;  // whoever was refused some times waits longer
 
 struct Scene {
     std::mt19937 chance;
@@ -48,12 +51,46 @@ struct Scene {
         bearer.type(line);
     }
 
+    void fail() {
+        const std::string membership =
+            "voice/sessions/" + std::to_string(bearer.lastId + chance() % 2) + "/membership";
+        const struct {
+            const char* name;
+            std::function<void()> act;
+        } faults[] = {
+            {"hangs", [&] { bearer.isSilent = true; }},
+            {"refuses to let it in", [&] { bearer.codes[membership] = 503; }},
+            {"refuses calls", [&] { bearer.codes["voice/dialler"] = 503; }},
+            {"refuses speech", [&] { bearer.codes["voice/talk/intent"] = 503; }},
+            {"loses its network", [&] { bearer.type("service off"); }},
+            {"joins anew", [&] { bearer.join(); }},
+        };
+        const auto& fault = faults[chance() % std::size(faults)];
+        note(fault.name);
+        fault.act();
+        if (chance() % 2) {
+            sim_RunFor(chance() % 300);
+            happen();
+        }
+        sim_RunFor(chance() % 6000);
+        note("is well");
+        bearer.isSilent = false;
+        bearer.codes.clear();
+        bearer.type("service on");
+        if (bearer.sessionId == 0) return sim_RunFor(3000);
+        uint32_t ms = 0;
+        for (; ms < JOINS_MS && !callMgr_HasCall(); ms += 100) sim_RunFor(100);
+        note("is in the call after " + std::to_string(ms));
+        EXPECT_LT(ms, JOINS_MS) << "the call passes it by";
+    }
+
     void takeTurn() {
         constexpr uint32_t pauses[] = {0, 50, 300, 1000, 3000};
         const auto pause = [&] {
             sim_RunFor(chance() % (1 + pauses[chance() % std::size(pauses)]));
         };
         if (chance() % 2) happen();
+        if (chance() % 4 == 0) fail();
         pause();
         note("key down");
         panel_Do("talk on");

@@ -93,6 +93,10 @@ void apiClient_Renew(BearerObservation* observation) {
     baseLib_TimeoutArm(observation, isSent ? RENEW_MS : retryMs);
 }
 
+void apiClient_RenewSoon(BearerObservation* observation) {
+    if (observation->ticket != 0) baseLib_TimeoutArm(observation, RETRY_MS);
+}
+
 void apiClient_RenewAll(uint32_t bearer) {
     for (BearerObservation* each = self.observations; each; each = each->next) {
         if (each->spec.path.bearer == bearer) apiClient_Renew(each);

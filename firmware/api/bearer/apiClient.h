@@ -64,6 +64,7 @@ struct BearerObservation : TimeoutHolder {  // stays in its place while it lasts
 bool apiClient_Observe(BearerObservation* observation, const ObservationSpec& spec);
 void apiClient_EndObservation(BearerObservation* observation);  // its handler isn't called again
 void apiClient_Renew(BearerObservation* observation);           // asks now, if it lasts
+void apiClient_RenewSoon(BearerObservation* observation);
 void apiClient_RenewAll(uint32_t bearer);
 
 // --- Answers

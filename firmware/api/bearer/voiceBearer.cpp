@@ -333,10 +333,12 @@ void api_VoiceBearerPressTalk(uint32_t bearer, uint32_t sessionId) {
     }
 }
 
-// A bearer that hasn't heard of it keeps the microphone open. If it says so, it is told anew.
+// A bearer that hasn't heard of it or has refused it keeps the microphone open. If it says so, it
+// is told anew.
 void onTalkReleased(const ClientResponse& response, uintptr_t bearer) {
-    if (response.code == COAP_NO_RESPONSE)
-        apiClient_Renew(&bearerAt(static_cast<uint32_t>(bearer)).talk);
+    BearerObservation* talk = &bearerAt(static_cast<uint32_t>(bearer)).talk;
+    if (response.code == COAP_NO_RESPONSE) return apiClient_Renew(talk);
+    if (response.code != COAP_DELETED) apiClient_RenewSoon(talk);
 }
 
 void api_VoiceBearerReleaseTalk(uint32_t bearer, uint32_t sessionId) {
