@@ -579,6 +579,7 @@ TEST(DmrSiteCalls, WhoHasHadNoTimeToInterruptTheTalkerStillHangsUpAtOnce) {
 
 TEST(DmrSiteCalls, AGroupHearsItsTalkerWithoutAGapWhenTheCallerHangsUp) {
     const SimSite site("dmr");
+    site.type("habit lateEntry on");  // doesn't lead the caller back
     const auto caller = [](TrunkedRadio& radio) {
         radio.dial("*1*101");
         hangUp(radio, 3);

@@ -407,7 +407,7 @@ void dmrIdle_ForgetOwnHelp() { self.helpedGroup = 0; }
 void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK_ID_CP, grant); }
 
 void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
-    if (!grant.isGroupCall || grant.source == dmrCall_OwnUnit()) return;
+    if (!grant.isGroupCall) return;
     if (hunt_LeftGroupSeconds() == 0) return;
     self.leftCall = grant;
     holdLeftCall();
