@@ -327,6 +327,29 @@ TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
                simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
+// Its receiver would look at the priority channel before its turn to acknowledge.
+TEST(DmrCalls, AScanWithAPriorityChannelAcknowledgesAnAlarm) {
+    const auto looksOften = [](Personality& pages) {
+        watchWithPriority(pages);
+        for (const ParamField time : {scanList_priorityStandingMs, scanList_priorityBusyMs})
+            pages.set(time, LIST_WATCH, 0, 500);
+    };
+    const auto scans = [] {
+        startWatching();
+        sim_RunUntil(9000);
+    };
+    for (const uint32_t ms : {4000, 4200, 4400}) {
+        SCOPED_TRACE(ms);
+        const auto alarm = [ms] {
+            sim_RunUntil(ms);
+            SimController().ask("f20", 9000 - ms);
+        };
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, looksOften),
+                                           simDmr_Radio(SIM_DMR_DIRECT, alarm, simDmr_OnlyAlarms)});
+        EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), 1u) << air;
+    }
+}
+
 // The scan stands still meanwhile, or PTT would call the group.
 TEST(DmrCalls, AUnitThatIsChosenDuringAScanIsCalled) {
     const auto scans = [] {

@@ -38,7 +38,7 @@ struct DigitalChannelOps {
     bool (*hasSignal)();
     bool (*isLinked)();                           // follows somebody's transmission
     bool (*isInCall)();                           // and it is a call for this radio
-    bool (*receivesPacket)();                     // anybody's
+    bool (*receivesPacket)();                     // anybody's, or is about to answer one
     void (*setWatch)(const DigitalWatch* watch);  // null: none
 };
 // Whoever registers the digital kind of context gives them before; null until then.

@@ -398,7 +398,7 @@ constexpr DigitalChannelOps channelOps{
     .hasSignal = dmrConv_SignalAboveThreshold,
     .isLinked = dmrConv_LinkIsUp,
     .isInCall = dmrConv_LinkUpAndCallActive,
-    .receivesPacket = dmrPkt_IsReceiving,
+    .receivesPacket = [] { return dmrPkt_IsReceiving() || dmrConv_IsToAcknowledge(); },
     .setWatch = dmrConv_WatchSignal,
 };
 

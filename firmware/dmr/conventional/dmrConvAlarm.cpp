@@ -249,4 +249,6 @@ void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
     baseLib_TimeoutArm(&self.ackNotice, self.tries > 1 ? OTHERS_FIRST_MS : ACK_NOTICE_MS);
 }
 
+bool dmrConv_IsToAcknowledge() { return !self.inNeed.empty(); }
+
 void dmrConv_PostSpeechWaits(bool waits) { osMsg_Call<noteSpeech>(TASK_ID_CP, waits); }

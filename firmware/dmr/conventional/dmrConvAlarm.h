@@ -10,3 +10,4 @@ void dmrConv_AlarmStop();
 void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm);
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack);
 void dmrConv_OnAckOfOthers(const DmrAckRsp& ack);  // of whatever this unit hasn't asked
+bool dmrConv_IsToAcknowledge();                    // a colleague's alarm, in a moment
