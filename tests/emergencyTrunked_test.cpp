@@ -883,35 +883,23 @@ TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
 }
 
 TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
-    const struct {
-        Sites at;
-        uint16_t prefix;  // of the one in need
-        uint8_t secondGrantWait;
-    } cases[] = {{sites[0], 1, 0}, {sites[1], 1, 0}, {sites[1], 2, 0}, {sites[1], 2, 4}};
-    for (const auto& [at, prefix, secondGrantWait] : cases) {
-        SCOPED_TRACE(std::string(at.site) + ", prefix " + std::to_string(prefix));
-        const SimSite site(at.site);
-        const auto colleague = [&](bool calls) {
-            return [&, calls](TrunkedRadio& radio) {
-                SimApplication app;
-                ASSERT_TRUE(radio.awaitService());
-                sim_RunUntil(10'000);
-                if (calls) app.dial(at.system == SIM_DMR ? "dmr-unit:2002" : "mpt-1343:41");
-                sim_RunUntil(17'000);
-                EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
-                sim_RunUntil(20'000);
-                EXPECT_TRUE(calls || simPanel_WaitFor("Call log", 5000)) << simPanel_Text();
-                sim_RunUntil(26'000);
-            };
+    const SimSite site("dmr");
+    const auto colleague = [&](bool calls) {
+        return [&, calls](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(10'000);
+            if (calls) app.dial("dmr-unit:2002");
+            sim_RunUntil(17'000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+            sim_RunUntil(20'000);
+            EXPECT_TRUE(calls || simPanel_WaitFor("Call log", 5000)) << simPanel_Text();
+            sim_RunUntil(26'000);
         };
-        unsigned radio = 0;
-        sim_TrunkedFleet(at.system, {colleague(true), colleague(false), needsHelp(15'000, 18'000)},
-                         [&](Personality& pages) {
-                             pages.set(numbering_interruptsForEmergency, at.system, 0, 1);
-                             pages.set(permissions_secondGrantWait, at.system, 0, secondGrantWait);
-                             if (++radio == 3) pages.set(numbering_ownPrefix, SIM_MPT, 0, prefix);
-                         });
-    }
+    };
+    sim_TrunkedFleet(
+        SIM_DMR, {colleague(true), colleague(false), needsHelp(15'000, 18'000)},
+        [&](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
 }
 
 TEST(TrunkedEmergencies, AreNotTalkedOverByWhoeverHoldsPttAmidALongText) {

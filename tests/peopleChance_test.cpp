@@ -17,6 +17,8 @@
 #include "sim/testing/simApplication.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
+#include "trunking/dialling/trunkSettings.h"
 
 namespace {
 
@@ -199,6 +201,13 @@ struct Person {
         }
     }
     void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
+    // His own calls keep him from hearing his group's. On DMR one for help interrupts what only
+    // rings.
+    void hangUp() {
+        const bool waits = callMgr_HasCall() && !callPhase_IsConnected(tcfg_GetCallPhase());
+        const bool isInCall = phase == IN_CALL && !groupCalls;
+        if (isInCall || (waits && at.system == SIM_MPT)) send("86");
+    }
     void waitForMoment() {
         uint32_t ms = fleetUser_NowMs() + any(5000);
         if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(150);
@@ -275,8 +284,9 @@ void Person::hearWhoNeedsHelp() {
     if (needsHelp) note("> calls for help " + app.put(EMERGENCY));
     wait(1000);
     panel("talk off");
-    if (phase == IN_CALL && !groupCalls) send("86");
+    if (!needsHelp) hangUp();
     wait(2000);
+    if (!needsHelp) hangUp();
     tellSite("level -70");
     heardMs = 0;
     wait(HEARD_WITHIN_MS);
@@ -355,7 +365,7 @@ void playOn(const Network& network, uint32_t seed, bool withHelp) {
                           [&](Personality& pages) {
                               sim_PutIntoSystem(pages, network.system);
                               pages.set(numbering_interruptsForEmergency, network.system, 0,
-                                        withHelp);
+                                        withHelp && network.system == SIM_DMR);
                           }});
     }
     sim_Fleet(radios, seed);

@@ -24,12 +24,12 @@ namespace {
 
 constexpr uint8_t ALHR = 4;
 constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
-constexpr uint32_t HELP_SECONDS = 30;  // so long a call for help may wait for its channel
+constexpr uint8_t LATE_SLOTS = 64;  // 7 s
 
 constinit struct {
     MptGrant grant;
     MptGrant left;
-    MptRequestParties help;  // the latest call for help that the site has taken
+    uint8_t lateSlots;  // in which a busy radio may still follow the grant
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -50,25 +50,6 @@ bool wantsGroupCall(bool isData, bool disabled) {
            (!mpt_SystemParams().dataCalls || hunt_IsTraceEnabled());
 }
 
-// Only the acknowledgement of its request has told it from other calls. That names no group of
-// another prefix, and the first half of the grant no caller.
-bool isCallForHelp(const MptGrant& grant) {
-    if (!mpt_IsTimerRunning(MPT_TIMER_HELP)) return false;
-    if (grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX) {
-        return self.help.ident1 == MPT_IDENT_OTHER_PREFIX;
-    }
-    return MptRequestParties{grant.gtcPfix, grant.gtcIdent1, grant.gtcIdent2} == self.help;
-}
-
-// Who rings, or waits until somebody answers, would hear his group's call for help too late.
-bool interrupts(const MptGrant& grant) {
-    if (!hunt_EmergencyInterrupts() || !isCallForHelp(grant)) return false;
-    if (grant.gtcMatch != MPT_MATCH_GROUP || isOwnRequest()) return false;
-    if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) return !mpt_IsIncomingEmergency();
-    return mpt_GetCallPhase() == MPT_PHASE_OUTGOING && mpt_AwaitsGrant(grant.gtcMatch) &&
-           !mpt_IsOutgoingEmergencyPending();
-}
-
 bool wants(const MptGrant& grant) {
     const bool disabled = radioSvc_IsStunnedOrKilled();
     const bool onlyAsGroup = !(grant.gtcMatch & (AS_UNIT | MPT_MATCH_ALL));
@@ -76,7 +57,6 @@ bool wants(const MptGrant& grant) {
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
     if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
     if (mpt_AwaitsData() && onlyAsGroup) return false;
-    if (interrupts(grant)) return wantsGroupCall(grant.gtcData, disabled);
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
         const bool isFirstHalf = isForMany && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
@@ -88,6 +68,13 @@ bool wants(const MptGrant& grant) {
         return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
     }
     return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
+}
+
+// Only the radio's own business keeps it from this call.
+bool mayComeLateTo(const MptGrant& grant) {
+    const bool isBusy = mpt_AwaitsData() || mpt_GetCallPhase() != MPT_PHASE_INACTIVE;
+    return isBusy && grant.gtcMatch == MPT_MATCH_GROUP &&
+           mpt_IsInvitationValid(calledOf(grant), false);
 }
 
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
@@ -126,8 +113,7 @@ bool follow(const MptGrant& grant) {
         mpt_StartGtcMemory();
         return false;
     }
-    if (interrupts(grant) && mpt_GetCallPhase() == MPT_PHASE_INCOMING) mpt_MissIncoming();
-    if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING && !isOwnCall()) mpt_GiveWay();
+    if (isOwnRequest() && !isOwnCall()) mpt_GiveWay();
     const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
     mpt_Call().dataCall = grant.gtcData;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) announce(grant);
@@ -155,7 +141,12 @@ void completeGrant(const MptReceived& message) {
 
 bool takesGrant(const MptReceived& message) {
     const MptFields& gtc = message.fields;
-    if (message.addrMatch == 0) return false;
+    if (message.addrMatch == 0) {
+        const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
+        if (gtc.chan == self.grant.gtcChan && !isSecondHalf)
+            self.lateSlots = 0;  // it is others' now
+        return false;
+    }
     if (mpt_GetCallPhase() == MPT_PHASE_PAYLOAD) {
         if (!radioSvc_IsStunnedOrKilled()) mpt_EnterPayload(gtc.chan, gtc.dFlag, message.addrMatch);
         return true;
@@ -164,12 +155,12 @@ bool takesGrant(const MptReceived& message) {
     self.grant = {gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
                   gtc.chan, gtc.dFlag, message.addrMatch};
     if (isOwnRequest() || (message.addrMatch & AS_UNIT)) mpt_MakeAreaCurrent();
-    if (!wants(self.grant)) return false;
+    const bool isWanted = wants(self.grant);
+    self.lateSlots = !isWanted && mayComeLateTo(self.grant) ? LATE_SLOTS : 0;
+    if (!isWanted) return false;
     const bool hasSecondHalf =
         gtc.ident2 == MPT_IDENT_OTHER_PREFIX && (message.addrMatch & MPT_MATCH_GROUP);
-    if (!hasSecondHalf || mpt_GrantSlots() == 0 || interrupts(self.grant)) {
-        return follow(self.grant);
-    }
+    if (!hasSecondHalf || mpt_GrantSlots() == 0) return follow(self.grant);
     mpt_ArmSubstitute(mpt_GrantSlots());
     return true;
 }
@@ -230,11 +221,7 @@ void onAhyxReceived(const MptReceived& message) {
 
 // The call for help to come may look like the one that the user has left.
 void onAckReceived(const MptReceived& message) {
-    const MptFields& ack = message.fields;
-    if (ack.func != MPT_ACKE) return;
-    mpt_ForgetGtc();
-    self.help = {ack.pfix, ack.ident1, ack.ident2};
-    mpt_StartTimerSeconds(MPT_TIMER_HELP, HELP_SECONDS);
+    if (message.fields.func == MPT_ACKE) mpt_ForgetGtc();
 }
 
 template <StunWord Word>
@@ -298,11 +285,17 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
     return ahyc.ident2 == MPT_IDENT_SITE && ahyc.slots == 0 && ahyc.ahycDesc == 1;
 }
 
-bool mpt_WasCalledForHelp(MptParty group) {
-    const MptParty called{self.help.prefix, self.help.ident1};
-    return mpt_IsTimerRunning(MPT_TIMER_HELP) &&
-           (called == group || called.ident == MPT_IDENT_OTHER_PREFIX);
+bool mpt_FollowLateGrant() {
+    if (mpt_IsOutgoingEmergencyPending()) self.lateSlots = 0;
+    if (self.lateSlots == 0 || mpt_Received().answered) return false;
+    self.lateSlots--;
+    if (!wants(self.grant)) return false;
+    self.lateSlots = 0;
+    if (!follow(self.grant)) return false;
+    mpt_ExpectSpeech();
+    return true;
 }
+void mpt_ForgetLateGrant() { self.lateSlots = 0; }
 
 void mpt_RememberGtc() {
     const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);

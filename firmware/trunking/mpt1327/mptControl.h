@@ -19,7 +19,10 @@ void mpt_OnControlMessage();  // the one that has just been received
 void mpt_OnRegistrationAloha();
 bool mpt_AsksSerialNumber(const MptFields& ahyc);
 
-bool mpt_WasCalledForHelp(MptParty group);  // within the last half minute
+// At each slot's end. A group's call may have begun while the radio had a text, a status or another
+// call to attend to.
+bool mpt_FollowLateGrant();
+void mpt_ForgetLateGrant();
 
 // The user has left a group's call: its repeated grants don't bring the radio back.
 void mpt_RememberGtc();

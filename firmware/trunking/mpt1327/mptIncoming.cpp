@@ -269,10 +269,7 @@ void mpt_CloseIncoming() {
 
 void mpt_EndIncomingElsewhere() {
     const bool isWaiting = mpt_GetCallPhase() == MPT_PHASE_INCOMING;
-    if (isWaiting && !mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber())) mpt_MissIncoming();
-}
-
-void mpt_MissIncoming() {
+    if (!isWaiting || mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber())) return;
     mpt_NotifyIncomingEnd();
     tellTerminalOfOwnEnd();
     mpt_EndIncoming(TRUNK_EVENT_CANCELLED);

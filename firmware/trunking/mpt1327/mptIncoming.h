@@ -15,7 +15,6 @@ void mpt_OnIncomingHook();
 
 // The radio has reached a control channel. A call that came in at another site is over.
 void mpt_EndIncomingElsewhere();
-void mpt_MissIncoming();       // for one that can't wait
 void mpt_CloseIncoming();      // its requests and timers; the phase stays
 void mpt_NotifyIncomingEnd();  // the call manager hears whether the user has missed it
 

@@ -48,6 +48,7 @@ enum MptTimer : uint32_t {
     MPT_TIMER_REG_REQUEST,
     MPT_TIMER_DATA_A,  // short data for the radio alone
     MPT_TIMER_DATA_B,  // for a group
+    MPT_TIMER_DATA_GAP,
     MPT_TIMER_TC_WINDOW,
     MPT_TIMER_TC_TURN,
     MPT_TIMER_TC_GROUP,
@@ -55,7 +56,6 @@ enum MptTimer : uint32_t {
     MPT_TIMER_TC_GUARD,
     MPT_TIMER_CHANNEL_STATUS,
     MPT_TIMER_LEFT_GROUP,
-    MPT_TIMER_HELP,
     MPT_TIMER_RELEASE_DELAY,
     MPT_TIMER_PROGRESS,
     MPT_TIMERS,

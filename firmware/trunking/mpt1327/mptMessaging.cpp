@@ -18,6 +18,7 @@
 namespace {
 
 constexpr int ERROR_TEXT_NOT_CONVERTED = 609;
+constexpr uint32_t LONGEST_GAP_MS = 2000;  // then the site has given up
 
 struct Answer {
     MptAckFunction func;
@@ -262,26 +263,25 @@ void mpt_OnHeadComplete(const MptReceived& message) {
     if (answer == TAKEN || answer == AGAIN) {
         mpt_StopTimer(MPT_TIMER_DATA_B);
         mpt_StartTimerSeconds(MPT_TIMER_DATA_A, hunt_DataSendSeconds());
+        mpt_StartTimer(MPT_TIMER_DATA_GAP, LONGEST_GAP_MS);
     }
 }
 
 void mpt_ExpectShortData() {
     mpt_EndDataReception();
     mpt_StartTimerSeconds(MPT_TIMER_DATA_A, hunt_RingingSeconds());
+    mpt_StartTimer(MPT_TIMER_DATA_GAP, LONGEST_GAP_MS);
 }
 
 void mpt_EndDataReception() {
     mpt_StopTimer(MPT_TIMER_DATA_A);
     mpt_StopTimer(MPT_TIMER_DATA_B);
+    mpt_StopTimer(MPT_TIMER_DATA_GAP);
     self = {};
 }
 
-void mpt_InterruptDataReception() {
-    if (!mpt_AwaitsData()) return;
-    mpt_StopTimer(MPT_TIMER_DATA_A);
-    mpt_StartTimerSeconds(MPT_TIMER_DATA_B, hunt_DataReceiveSeconds());
-}
-
 bool mpt_DataTimerRunning() { return mpt_IsTimerRunning(MPT_TIMER_DATA_A); }
-bool mpt_AwaitsData() { return !self.reception.isComplete() && mpt_DataTimerRunning(); }
-bool mpt_IsReceivingData() { return self.reception.isUnderWay() && mpt_DataTimerRunning(); }
+bool mpt_AwaitsData() {
+    return !self.reception.isComplete() && mpt_IsTimerRunning(MPT_TIMER_DATA_GAP);
+}
+bool mpt_IsReceivingData() { return self.reception.isUnderWay() && mpt_AwaitsData(); }

@@ -8,7 +8,6 @@ void mpt_OnHeadComplete(const MptReceived& message);
 
 void mpt_ExpectShortData();  // the site has announced some
 void mpt_EndDataReception();
-void mpt_InterruptDataReception();  // the site goes on if the radio is soon back
 bool mpt_DataTimerRunning();  // the site may have more to say about a message for the radio alone
 bool mpt_AwaitsData();        // such a message is announced, or not whole yet
 bool mpt_IsReceivingData();   // segments are still to come

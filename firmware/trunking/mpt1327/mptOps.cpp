@@ -4,6 +4,7 @@
 #include "trunking/codewords/mptShortData.h"
 #include "trunking/hunting/huntBackground.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptControl.h"
 #include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptIdle.h"
 #include "trunking/mpt1327/mptIncoming.h"
@@ -89,7 +90,7 @@ void leaveControl() {
 
 void mpt_OnChannelLeft() {
     mpt_SetChannelConfirmed(false);
-    mpt_InterruptDataReception();
+    mpt_ForgetLateGrant();
     mpt_AskAnew();
 }
 

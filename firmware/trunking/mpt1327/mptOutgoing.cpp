@@ -8,7 +8,6 @@
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
-#include "trunking/mpt1327/mptControl.h"
 #include "trunking/mpt1327/mptIncoming.h"
 #include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoingRequest.h"
@@ -438,12 +437,8 @@ void mpt_OnOutgoingSlot() {
     if (message.isComplete() && self.transmitted) onMessage(message);
     if (!isOutgoing()) return;
     if (self.request.state == MPT_REQUEST_GIVEN_UP) return mpt_OnRequestFailed(false);
-    if (mpt_IsReceivingData() && !isClass(MPT_CLASS_EMERGENCY)) {
-        // The rest of that message would be lost. Who held PTT until then would talk over a call
-        // for help that has begun meanwhile: he follows it instead.
-        if (!self.transmitted && mpt_WasCalledForHelp(self.what.called)) mpt_GiveWay();
-        return;
-    }
+    // The rest of that message would be lost.
+    if (mpt_IsReceivingData() && !isClass(MPT_CLASS_EMERGENCY)) return;
     if (!mpt_RequestSlotStep(&self.request)) return;
     if (self.cancel >= CANCEL_REQUESTED) {
         self.cancel = CANCEL_SENT;

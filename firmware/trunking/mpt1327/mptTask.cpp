@@ -95,7 +95,8 @@ void onSlotEnd() {
     if (mpt_IsSupervisingForeign()) return;
     if (wasRegistering && mpt_IsRegistering() && !message.answered) mpt_RegistrationMessageStep();
     const bool isServed = mpt_IsChannelConfirmed() && !wasOccupied && !isOccupied();
-    if (isServed && mpt_GetCallPhase() != MPT_PHASE_PAYLOAD) phase().onCodeword();
+    if (!isServed || mpt_GetCallPhase() == MPT_PHASE_PAYLOAD || mpt_FollowLateGrant()) return;
+    phase().onCodeword();
 }
 
 void onRxEvent(const MptRxEvent& event) {

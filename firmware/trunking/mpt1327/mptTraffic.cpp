@@ -35,6 +35,7 @@ constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
+constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t CALLER_BEGINS_TICKS = TICKS_PER_SECOND / 2;  // and is heard behind the alert
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
@@ -404,6 +405,8 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
         mpt_EndTcData();
     }
 }
+
+void mpt_ExpectSpeech() { self.call.idleCountdown = std::min(idleTicks(), LATE_TICKS); }
 
 void mpt_ReturnToTrafficChannel() {
     mpt_TuneChannel(hunt_GetTrafficChannel(), true);

@@ -17,6 +17,7 @@ void mpt_SetCallParams(const MptCallParams& params);
 
 // Also for a grant that moves the call, or turns speech into data.
 void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch);
+void mpt_ExpectSpeech();            // soon, in a call that may be over
 void mpt_ReturnToTrafficChannel();  // after somebody else has had the modem
 
 void mpt_OnPayloadCodeword();

@@ -1,0 +1,102 @@
+// At an MPT1327 site two members of a group write, are written to, call somebody or press PTT at
+// about the moment when a third one calls the group. They soon hear him all the same.
+#include <random>
+
+#include "platform/osClock.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
+
+namespace {
+
+constexpr uint32_t CALLS_MS = 12'000, TALKS_MS = 13'500, HANGS_UP_MS = 21'000, FREE_MS = 26'000;
+constexpr uint32_t LOOK_MS = 100, SPEECH_MS = 2000;
+
+struct Member {
+    const SimSite& site;
+    unsigned self;
+    SimApplication app{};
+
+    std::string other() const { return "mpt-1343:" + std::to_string(41 - self); }
+    void tellSite(const std::string& text) const {
+        site.type("text " + std::to_string(200 + self) + " " + text);
+    }
+    void talk() const {
+        panel_Do("talk on");
+        sim_RunFor(1500);
+        panel_Do("talk off");
+    }
+};
+
+constexpr struct {
+    const char* name;
+    void (*perform)(Member& he);
+} deeds[] = {
+    {"writes", [](Member& he) { he.app.sendText(he.other().c_str(), "Hello"); }},
+    {"writes much", [](Member& he) { he.app.sendText(he.other().c_str(), std::string(90, 'x')); }},
+    {"sends a status", [](Member& he) { he.app.sendStatus(he.other().c_str(), 5); }},
+    {"calls nobody", [](Member& he) { he.app.dial("mpt-1343:55"); }},
+    {"presses PTT", [](Member& he) { he.talk(); }},
+    {"gets a text", [](Member& he) { he.tellSite("Hello"); }},
+    {"gets a long text", [](Member& he) { he.tellSite(std::string(95, 'x')); }},
+    {"is told of a text that never comes",
+     [](Member& he) { he.site.type(he.self == 0 ? "send 81064443FF80" : "send 81064C43FF80"); }},
+    {"gets a long text and presses PTT",
+     [](Member& he) {
+         he.tellSite(std::string(95, 'x'));
+         sim_RunFor(600);
+         he.talk();
+     }},
+};
+
+uint32_t heardMs(uint32_t untilMs) {
+    uint32_t ms = 0;
+    while (osClock_Milliseconds() < untilMs) {
+        sim_RunFor(LOOK_MS);
+        if (audioPage_Text().starts_with("speaker open")) ms += LOOK_MS;
+    }
+    return ms;
+}
+
+}  // namespace
+
+TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const SimSite site("mpt");
+        std::mt19937 random(seed);
+        std::string scene;
+        const auto member = [&](unsigned self) {
+            const auto& deed = deeds[random() % std::size(deeds)];
+            const uint32_t ms = CALLS_MS - 2500 + random() % 3000;
+            scene += std::string(deed.name) + " at " + std::to_string(ms) + ", ";
+            return [&, ms, self](TrunkedRadio& radio) {
+                SCOPED_TRACE(scene + "and this is number " + std::to_string(self + 1));
+                ASSERT_TRUE(radio.awaitService());
+                Member he{site, self};
+                sim_RunUntil(ms);
+                deed.perform(he);
+                sim_RunUntil(TALKS_MS);
+                EXPECT_GE(heardMs(HANGS_UP_MS), SPEECH_MS) << simPanel_Text();
+                if (callMgr_HasCall()) radio.send("86");
+                sim_RunUntil(FREE_MS);
+                EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+            };
+        };
+        const auto caller = [](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(CALLS_MS);
+            radio.dial("90");
+            sim_RunUntil(TALKS_MS);
+            panel_Do("talk on");
+            sim_RunUntil(HANGS_UP_MS);
+            panel_Do("talk off");
+            radio.send("86");
+            sim_RunUntil(FREE_MS);
+        };
+        sim_TrunkedFleet(SIM_MPT, {member(0), member(1), caller}, {}, seed);
+    });
+}
