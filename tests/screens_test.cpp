@@ -381,6 +381,33 @@ TEST(Screens, SayThatATextFindsNoRoomInTheCallLog) {
     });
 }
 
+TEST(Screens, WhoCallsAgainIsShownAlsoOverTheLogOfHisLastCall) {
+    const auto change = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, 5); };
+    const auto calls = [] { SimController().ask("d012346-12345", 4000); };
+    const std::pair<std::function<void()>, const char*> cases[] = {
+        {calls, "Call from / 12345 / End  Answer"},
+        {[] { simPanel_Hold("emergency", 1500); }, "12345 / Emergency / Clear"}};
+    for (const auto& [callsAgain, shown] : cases) {
+        const auto caller = [&] {
+            sim_StartRadio();
+            sim_RunUntil(3000);
+            calls();
+            sim_RunUntil(17'000);
+            callsAgain();
+            sim_RunUntil(22'000);
+        };
+        const auto called = [&] {
+            sim_StartRadio();
+            sim_RunUntil(12'000);
+            user_Presses("left f4");
+            EXPECT_TRUE(simPanel_WaitFor("12345  1/1 / Missed call", 0)) << simPanel_Text();
+            EXPECT_TRUE(simPanel_WaitFor(shown, 9000)) << simPanel_Text();
+            EXPECT_EQ(user_Waits(1000), shown);
+        };
+        sim_Fleet({{caller, change}, {called, change}});
+    }
+}
+
 TEST(Screens, WhatHasJustAppearedIsNotChosenYet) {
     user_WithRadio([] {
         osMsg_Call<receiveText>(TASK_ID_PERS, "First");

@@ -18,6 +18,7 @@
 namespace {
 
 constexpr size_t MOST_LINES = 14;
+constexpr uint8_t DELETED_HERE = 2;  // the tag of a request that comes back; calls have 0 and 1
 enum Option : uint32_t { CALL_BACK, DELETE, DELETE_ALL };
 
 struct LogScreen : ScreenDescriptor {
@@ -93,7 +94,8 @@ MenuResult onOption(PwWindow*, uint32_t option) {
     } else {
         pers_Post(
             CallLogDelete{.what = option == DELETE ? CALL_LOG_DELETE_CURRENT : CALL_LOG_DELETE_ALL,
-                          .edition = uiState_CallLog().edition});
+                          .edition = uiState_CallLog().edition,
+                          .tag = DELETED_HERE});
     }
     return MENU_CLOSES;
 }
@@ -144,10 +146,23 @@ void onKey(PwWindow* window, UiKey key) {
     if (key == UI_KEY_RIGHT) offerOptions();
 }
 
+// Whoever calls again takes his missed call out of the log. That must neither hide his new one nor
+// close what tells of it over this screen, and may be in the log itself a moment later.
+void closeIfEmpty(PwWindow* window) {
+    const CallLogSnapshot& log = uiState_CallLog();
+    if (log.count != 0 || !screen_HasFocus(window)) return;
+    screen_Close(window);
+    if (log.tag == DELETED_HERE) popup_ShowText(TEXT_LOG_EMPTY);
+}
+
 bool onMessage(const PwEvent& event) {
     if (const auto* request = page_MessageOf<PopupRequest>(event)) {
         popup_OnRequest(*request, event.window);
         return true;
+    }
+    if (const auto* result = page_MessageOf<ScreenResult>(event)) {
+        if (result->screen == SCREEN_CALL_LOG) closeIfEmpty(event.window);
+        return result->screen == SCREEN_CALL_LOG;
     }
     if (!page_MessageOf<CallLogSnapshot>(event)) return false;
     if (uiState_CallLog().state == CALL_LOG_NO_ROOM) return false;  // nothing has changed
@@ -158,8 +173,7 @@ bool onMessage(const PwEvent& event) {
         screen_MarkNews(event.window);
         read(event.window);
     } else {
-        screen_Close(event.window);
-        popup_ShowText(TEXT_LOG_EMPTY);
+        screen_PostResult(SCREEN_CALL_LOG, 1);
     }
     return false;
 }
@@ -173,6 +187,7 @@ bool onEvent(const PwEvent& event) {
         statusBanner_ShowAlternate();
         widget_ShowSoftKeyBar();
         screen_Redraw(event.window);
+        if (uiState_CallLog().count == 0) screen_PostResult(SCREEN_CALL_LOG, 1);
     }
     return true;
 }
