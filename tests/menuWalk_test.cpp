@@ -6,6 +6,7 @@
 #include "settings/powerUp.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
 #include "ui/screens/menu.h"
@@ -32,6 +33,21 @@ void walk(const std::string& path) {
         }
         ASSERT_EQ(screen_GetTopScreenId(), menu.screenId) << simPanel_Text();
         EXPECT_NE(simPanel_Text().find("[" + std::string(line.text) + "]"), std::string::npos);
+        simPanel_Press("down");
+    }
+}
+
+// All rows that open something else than a menu, as user_Chooses() takes them.
+void collectRows(const std::string& path, std::vector<std::string>& rows) {
+    const MenuRecord menu = screen_GetPrivate<MenuRecord>(screen_GetTopWindow());
+    for (const MenuLine& line : std::span(menu.lines, menu.count)) {
+        if (line.target == SCREEN_SUBMENU) {
+            simPanel_Press("right");
+            collectRows(path + line.text + "/", rows);
+            simPanel_Press("left");
+        } else if (line.target != SCREEN_DISPLAY_TEST && line.target != SCREEN_KEY_TEST) {
+            rows.push_back(path + line.text);
+        }
         simPanel_Press("down");
     }
 }
@@ -159,4 +175,34 @@ TEST(MenuWalk, OwnContactsAndDevicesAreNamedByTheKeys) {
             EXPECT_NE(settles("7 right").find("Headsetp"), std::string::npos) << simPanel_Text();
         },
         pages);
+}
+
+TEST(MenuWalk, WhoCallsIsSeenFromEveryRow) {
+    constexpr uint32_t BEGIN_MS = 50'000, PERIOD_MS = 20'000;
+    constexpr size_t CALLS = 40;  // more than there are rows
+    const auto user = [] {
+        std::vector<std::string> rows;
+        simPanel_Press("right");
+        collectRows("", rows);
+        simPanel_Press("left");
+        EXPECT_LE(rows.size(), +CALLS);
+        uint32_t callMs = BEGIN_MS;
+        for (const std::string& row : rows) {
+            user_Chooses(row);
+            const std::string opened = simPanel_Text();
+            sim_RunUntil(callMs);
+            callMs += PERIOD_MS;
+            EXPECT_TRUE(simPanel_WaitFor("Call alert / Base / End  Answer"))
+                << row << " shows " << opened << ", then " << simPanel_Text();
+            while (!simPanel_Text().ends_with("  Menu")) simPanel_Press("left");
+        }
+    };
+    const auto colleague = [] {
+        SimController port;
+        for (uint32_t i = 0; i < CALLS; i++) {
+            sim_RunUntil(BEGIN_MS + i * PERIOD_MS);
+            port.send("d912001");
+        }
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, user), simDmr_Radio(SIM_DMR_DIRECT, colleague)});
 }

@@ -298,16 +298,13 @@ TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
         pages);
 }
 
-TEST(Screens, ACallRingsAlsoWhileANumberIsTypedOrTheSignalIsMeasured) {
-    constexpr const char* SIGNAL = "right up right down down down down right";
+TEST(Screens, ACallRingsAlsoWhileANumberIsTyped) {
     constexpr struct {
         uint16_t channel;
-        const char* keys;
         const char* call;
         const char* shown;
-    } rows[] = {{5, "3", "d012346-12345", "Call from / 12345 / End  Answer"},
-                {SIM_DMR_DIRECT, "3", "d912002", "Call alert / Unit 2001 / End  Answer"},
-                {SIM_DMR_DIRECT, SIGNAL, "d912002", "Call alert / Unit 2001 / End  Answer"}};
+    } rows[] = {{5, "d012346-12345", "Call from / 12345 / End  Answer"},
+                {SIM_DMR_DIRECT, "d912002", "Call alert / Unit 2001 / End  Answer"}};
     for (const auto& row : rows) {
         const auto change = [&](Personality& pages) {
             pages.set(powerUp_channel, 0, 0, row.channel);
@@ -315,14 +312,14 @@ TEST(Screens, ACallRingsAlsoWhileANumberIsTypedOrTheSignalIsMeasured) {
         const auto caller = [&] {
             sim_StartRadio();
             SimController port;
-            sim_RunUntil(7000);
+            sim_RunUntil(4000);
             port.ask(row.call, 4000);
         };
         const auto called = [&] {
             sim_StartRadio();
             sim_RunUntil(3000);
-            simPanel_Press(row.keys);
-            sim_RunUntil(10'000);
+            simPanel_Press("3");
+            sim_RunUntil(7000);
             EXPECT_EQ(simPanel_Text(), row.shown);
             EXPECT_NE(panel_Do("audio").text.find("an alert"), std::string::npos);
         };
