@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "cp/channel/channelParams.h"
+#include "cp/signalling/mdc1200.h"
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrConvActivity.h"
 #include "pers/calls/serviceWords.h"
@@ -1183,6 +1184,28 @@ TEST(Emergency, IsAnsweredByARadioThatRepliesByItself) {
                     pages.set(profile_repliesOn, SELECTIVE_PROFILE, 0,
                               PROFILE_REPLIES_ON_WITH_CALL);
                 }}});
+}
+
+TEST(Emergency, IsAnsweredByAnMdc1200ConsoleAtOnce) {
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g040001");
+        sim_OverhearPers(overhear);
+        sim_RunUntil(6000);
+        port.send("f20");
+        sim_RunUntil(9000);
+        EXPECT_EQ(told(), "begun answered cycle ");
+    };
+    const auto console = [] {
+        constexpr uint16_t EMERGENCY_ANSWER = 0x2000, CALLER = 2001;
+        SimController port;
+        startOn(port, "g040001");
+        sim_RunUntil(6500);
+        EXPECT_NE(port.heard().find("r60110FF07D1"), std::string::npos);
+        mdc_RequestBurst({MDC_WITH_HEADER, CALLER, EMERGENCY_ANSWER});
+        sim_RunUntil(9000);
+    };
+    sim_Fleet({{victim}, {console}});
 }
 
 TEST(Emergency, IsntRepeatedBecauseARepeatersCarrierStaysBehindIt) {

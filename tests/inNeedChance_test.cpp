@@ -129,6 +129,7 @@ TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
         const unsigned colleagues = fashion() % 4;  // 0: silent; 1: one talks; 2: answers; 3: both
         const bool answered = fashion() % 5 != 0;
         scene.apart = fashion() % 3 ? 1 : 8;
+        const bool usesKey = fashion() % 2;  // the first one, who talks before it is his turn
         const SimSite repeater("repeater");
         std::vector<FleetRadio> radios;
         for (unsigned self = 0; self < scene.inNeed + COLLEAGUES; self++) {
@@ -139,6 +140,10 @@ TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
                 he.watchOwnSpeech();
                 if (he.isInNeed()) {
                     he.callForHelp(BEGIN_MS + he.any(spreadMs));
+                    if (usesKey && self == 0) {
+                        he.waitUntil(fleetUser_NowMs() + he.any(5000));
+                        he.talk(300 + he.any(4000));
+                    }
                 } else if (self == scene.inNeed && colleagues % 2) {
                     he.waitUntil(BEGIN_MS - he.any(3000));
                     he.talk(500 + he.any(6000));
