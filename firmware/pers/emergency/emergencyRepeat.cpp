@@ -97,13 +97,12 @@ uint16_t storedCall() {
     return static_cast<uint16_t>(
         paramDb_ReadField(channel_emergencyCall, dbGet_ChannelOfEntry(emergency_Record().channel)));
 }
-bool callsOne() {
-    uint16_t profile;
-    if (!dbGet_FindProfile(emergency_Record().channel, &profile)) return false;
-    const char groupCodes[] = {'G', dbGet_GroupCodeChar(profile), '\0'};
+bool callsGroup() {
+    const char groupCode = dbGet_GroupCodeChar(dbGet_ProfileOfEntry(emergency_Record().channel));
+    const char groupCodes[] = {'G', groupCode, '\0'};
     char call[64];
     dbGet_StoredCallText(storedCall(), call, sizeof call);
-    return groupCodes[1] != '\0' && strpbrk(call, groupCodes) == nullptr;
+    return groupCode != '\0' && strpbrk(call, groupCodes) != nullptr;
 }
 
 void look() {
@@ -257,4 +256,4 @@ bool emergRepeat_IsRunning() {
     return self.state != ER_IDLE && self.state != ER_ENDING && hasCallsLeft();
 }
 bool emergRepeat_AwaitsAnswer() { return self.wasOnAir; }
-bool emergRepeat_IsAnsweredByCall() { return isOnDmr() || !self.isCovered || callsOne(); }
+bool emergRepeat_IsAnsweredByCall() { return !self.isCovered || !callsGroup(); }

@@ -16,6 +16,5 @@ void emergRepeat_OnSpeech();       // its user talks: who talks behind him answe
 
 bool emergRepeat_IsRunning();     // another call will follow
 bool emergRepeat_AwaitsAnswer();  // its call has been on air
-// Who calls as it goes out has heard nothing of it. But a radio that is called alone may reply by
-// itself, and is there as soon.
+// Who calls as it goes out has heard nothing of it. But whoever is called alone may reply at once.
 bool emergRepeat_IsAnsweredByCall();
