@@ -303,18 +303,26 @@ TEST(DmrSiteMessages, ARequestThatDiversionsLeadInACircleEnds) {
     simDmr_Calls(site, {sender, diverted});
 }
 
-TEST(DmrSiteMessages, WhoAsksWhileTheRadioRegistersAgainIsAnswered) {
+TEST(DmrSiteMessages, WhoAsksWhileTheRadioRegistersAgainIsServedBehindThat) {
+    constexpr struct {
+        const char* request;
+        const char* atSite;
+    } rows[] = {{"800007D00005", "status 5 from 2001"},
+                {"A40007D00008", " call from 2001"},
+                {"A50007D00008", "emergency call from 2001"}};
     const SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {
-                     site.type("answer ignore");
-                     site.type("reregister");
-                     ASSERT_TRUE(radio.awaitTrace("ForceReg"));
-                     for (const char* request : {"800007D00005", "A40007D00008", "A50007D00008"}) {
-                         radio.heard();
-                         radio.send(request);
-                         EXPECT_NE(radio.await("a6", 500), "") << request;
+                     for (const auto& row : rows) {
+                         site.type("answer ignore");
+                         site.type("reregister");
+                         ASSERT_TRUE(radio.awaitTrace("ForceReg"));
+                         radio.send(row.request);
+                         radio.listen(500);
+                         site.type("answer accept");
+                         EXPECT_TRUE(radio.awaitSite(site, row.atSite, 3000));
+                         radio.listen(1000);
+                         radio.send("86");
+                         radio.listen(4000);
                      }
-                     site.type("answer accept");
-                     EXPECT_TRUE(radio.awaitService());
                  }});
 }

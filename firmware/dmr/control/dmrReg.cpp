@@ -317,7 +317,9 @@ bool dmrReg_IsRegisteredAt(uint16_t systemCode) {
     return hunt_GetPersistRecord8().area == area.number && hunt_GetPersistWord16() == area.network;
 }
 
-bool dmrReg_MayProceed() { return !self.required || dmrReg_IsRegistered(); }
+bool dmrReg_MayProceed() {
+    return !self.required || dmrReg_IsRegistered() || hunt_GetState() == HUNT_REGISTERS;
+}
 
 void dmrReg_StartRefreshTimer() {
     self.hoursLeft = dmrTrunkCfg_RegisterEveryHours();

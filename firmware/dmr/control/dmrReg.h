@@ -15,7 +15,7 @@ void dmrReg_CancelForMove();  // it fails; a deregistration is done
 void dmrReg_SetRequired(bool required);  // as the site announces it
 bool dmrReg_IsRegistered();
 bool dmrReg_IsRegisteredAt(uint16_t systemCode);  // or at another site of its area
-bool dmrReg_MayProceed();                         // registered, or there is no need
+bool dmrReg_MayProceed();         // a request: it waits for a registration that is under way
 void dmrReg_StartRefreshTimer();  // the hours until the next registration count from now
 
 bool dmrReg_WasRefusedBy(uint16_t systemCode);  // a short while ago
