@@ -184,9 +184,12 @@ struct Scene {
                 isLossy = true;
                 return note("the site comes or goes");
             case 30: {
-                const char* const path = chance() % 2 ? "voice/dialler" : "presence";
+                constexpr const char* paths[] = {
+                    "voice/dialler", "presence", "texts/messages/send", "texts/messages/received",
+                    "voice/sessions", "network", "statuses/messages/send"};
+                const char* const path = paths[chance() % std::size(paths)];
                 if (chance() % 2) {
-                    bearer.codes[path] = 503;
+                    bearer.codes[path] = chance() % 2 ? 500 : 503;
                 } else {
                     bearer.codes.clear();
                 }

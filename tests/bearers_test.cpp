@@ -1152,8 +1152,26 @@ TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
         app.del(INTENT);
         sim_RunFor(1000);
         bearer.codes.clear();
-        EXPECT_TRUE(bearer.await("talk over", 1000));
+        EXPECT_TRUE(bearer.await("talk over"));
     });
+}
+
+TEST(Bearers, AMessageComesThoughTheBearerFailsAtFirst) {
+    for (const std::string path : {"", "/content"}) {
+        SCOPED_TRACE(path);
+        withRadio([&](Scene& scene) {
+            SimBearer& bearer = scene.bearer;
+            scene.takeBearer();
+            const std::string message =
+                "texts/messages/received/" + std::to_string(bearer.lastId + 1);
+            bearer.codes[message + path] = 500;
+            bearer.type("text Hello");
+            sim_RunFor(1000);
+            bearer.codes.clear();
+            sim_RunFor(5000);
+            EXPECT_TRUE(scene.app.latestText().starts_with("received 'Hello'"));
+        });
+    }
 }
 
 TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {

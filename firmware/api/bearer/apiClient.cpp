@@ -27,8 +27,8 @@ void onNotification(const ClientResponse& response, BearerTicket ticket) {
     while (observation && observation->ticket != ticket) observation = observation->next;
     if (!observation) return;
     // Whom the bearer hasn't answered it won't tell of changes either.
-    const bool isDeaf = response.code == COAP_NO_RESPONSE || response.code == COAP_UNAVAILABLE;
-    if (observation->spec.polls || isDeaf) baseLib_TimeoutArm(observation, POLL_MS);
+    if (observation->spec.polls || apiClient_MayAskAgain(response))
+        apiClient_RenewSoon(observation);
     observation->spec.handler(response, observation->spec.argument);
 }
 
@@ -94,7 +94,7 @@ void apiClient_Renew(BearerObservation* observation) {
 }
 
 void apiClient_RenewSoon(BearerObservation* observation) {
-    if (observation->ticket != 0) baseLib_TimeoutArm(observation, RETRY_MS);
+    if (observation->ticket != 0) baseLib_TimeoutArm(observation, POLL_MS);
 }
 
 void apiClient_RenewAll(uint32_t bearer) {

@@ -69,6 +69,11 @@ void apiClient_RenewAll(uint32_t bearer);
 
 // --- Answers
 
+// The bearer itself has failed, or hasn't answered: maybe only for a moment.
+inline bool apiClient_MayAskAgain(const ClientResponse& response) {
+    return response.code >= COAP_INTERNAL_ERROR;
+}
+
 template <class Payload>
 [[nodiscard]] bool apiClient_Read(const ClientResponse& response, Payload* payload) {
     return response.code == COAP_CONTENT && pbw_Decode(payload, response.payload);

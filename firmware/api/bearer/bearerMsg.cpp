@@ -186,7 +186,10 @@ bool fetchContent(const BearerMessageSlot& slot) {
 void bearerMsg_OnContent(const ClientResponse& response, BearerTicket ticket) {
     BearerMessageSlot* slot = slotOf(ticket);
     if (!slot) return;
-    if (response.code == COAP_NO_RESPONSE && fetchContent(*slot)) return;
+    if (apiClient_MayAskAgain(response)) {
+        slot->state = SLOT_NEW;
+        return apiClient_RenewSoon(&slot->observation);
+    }
     const BearerDeliveryHook deliver = self.deliveryHooks[slot->service];
     if (response.code != COAP_CONTENT || response.payload.empty() || !deliver) {
         return giveUp(slot, response);
@@ -214,7 +217,7 @@ bool bearerMsg_TakeMessage(BearerMessageSlot* slot, const api_BearerMessageInfo&
 void bearerMsg_OnMessage(const ClientResponse& response, BearerTicket ticket) {
     BearerMessageSlot* slot = slotOf(ticket);
     api_BearerMessageInfo info{};
-    if (response.code == COAP_NO_RESPONSE) return apiClient_Renew(&slot->observation);
+    if (apiClient_MayAskAgain(response)) return;
     if (!apiClient_Read(response, &info)) return giveUp(slot, response);
     if (!bearerMsg_TakeMessage(slot, info)) bearerMsg_ReleaseSlot(slot);
 }
