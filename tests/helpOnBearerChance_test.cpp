@@ -105,7 +105,8 @@ struct Scene {
             {"writes", [&] { write(partner()); }},
             {"bearer is slow", [&] { one.delayMs = 300 + chance() % 1500; }},
             {"bearer hangs", [&] { one.isSilent = true; }},
-            {"bearer refuses", [&] { one.codes["voice/dialler"] = 503; }},
+            {"bearer refuses calls", [&] { one.codes["voice/dialler"] = 503; }},
+            {"bearer refuses", [&] { refuse(one); }},
             {"bearer goes on", [&] { one.isSilent = false; }},
             {"no service", [&] { one.type("service off"); }},
             {"service", [&] { one.type("service on"); }},
@@ -119,6 +120,25 @@ struct Scene {
         note(one.name + ": " + deed.name);
         deed.act();
         sim_RunFor(pauses[chance() % std::size(pauses)]);
+    }
+
+    void refuse(SimBearer& one) {
+        constexpr int codes[] = {400, 403, 404, 500, 503};
+        const std::string paths[] = {"presence",
+                                     "network",
+                                     "radio",
+                                     "voice/sessions",
+                                     "voice/talk",
+                                     "voice/talk/intent",
+                                     "texts",
+                                     "location",
+                                     "affiliation",
+                                     "statuses/messages/send",
+                                     "statuses/messages/received",
+                                     "voice/sessions/" + std::to_string(one.lastId + 1)};
+        const std::string& path = paths[chance() % std::size(paths)];
+        one.codes[path] = codes[chance() % std::size(codes)];
+        note(path + ": " + std::to_string(one.codes[path]));
     }
 
     std::string group() const { return system == SIM_DMR ? "101" : "14192"; }

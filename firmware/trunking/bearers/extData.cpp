@@ -61,7 +61,7 @@ void reportData(TrunkEvent event, uint32_t kind, uint32_t bearer) {
 
 void extData_OnResult(BearerResult result, uint32_t kind, uint32_t bearer) {
     const bool isOfNeed = kind == self.inNeed.reportKind && bearer == self.inNeed.bearer;
-    if (isOfNeed && result == BEARER_RESULT_NO_SERVICE)
+    if (isOfNeed && result != BEARER_RESULT_DONE)
         baseLib_TimeoutArm(&self.reportTimer, REPORT_AGAIN_MS);
     if (isOfNeed && std::exchange(self.isRepeated, false)) return;
     reportData(extCfg_MapResult(result), kind, bearer);
@@ -73,8 +73,8 @@ void sendReport(const BearerLocation& report) {
     extData_OnResult(BEARER_RESULT_NO_SERVICE, report.reportKind, report.bearer);
 }
 
-// Whoever is in need is to be found, though his bearer had no service at first, had gone, or was
-// still to be taken.
+// Whoever is in need is to be found, though his bearer has refused his position at first, had gone,
+// or was still to be taken.
 void reportAgain(TimeoutHolder*) {
     if (!emerg_IsActive()) return;
     self.inNeed.bearer = bearerSel_GetActive();
