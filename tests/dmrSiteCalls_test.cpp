@@ -561,6 +561,26 @@ TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
     EXPECT_TRUE(site.hasPrinted("2001 to 101, status 123"));
 }
 
+TEST(DmrSiteCalls, OfTwoWhoDialAnEmergencyTogetherTheSiteKnowsBoth) {
+    for (const double later : {0.0, 0.19, 0.23}) {
+        SCOPED_TRACE(later);
+        const SimSite site("dmr");
+        const auto first = [](TrunkedRadio& radio) {
+            simDmr_At(1);
+            radio.dial("*9*1*101");
+            hangUp(radio, 4);
+            simDmr_At(9);
+        };
+        const auto second = [=](TrunkedRadio& radio) {
+            simDmr_At(1 + later);
+            radio.dial("*9*1*101");
+            EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call");
+            hangUp(radio, 8);
+        };
+        simDmr_Calls(site, {first, second});
+    }
+}
+
 TEST(DmrSiteCalls, WhoHasHadNoTimeToInterruptTheTalkerStillHangsUpAtOnce) {
     const SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {

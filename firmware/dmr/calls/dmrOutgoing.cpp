@@ -352,13 +352,17 @@ bool isWanted(const DmrGrant& grant) {
 bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
 
 // An emergency waits for its own grant, which may not say so, and doesn't slip into a call that
-// isn't its own to end. The site must also learn of it, or it wouldn't tell those who come later.
+// isn't its own to end. The site must also learn of it, or it would end the call as soon as the
+// others there need no more help, and wouldn't tell those who come later.
 bool answersHelp(const DmrGrant& grant) {
     const bool isOwn = grant.source == request().source;
     const bool mayNotTalk = grant.isBroadcast && !isOwn;
-    if (mayNotTalk || (!grant.emergency && dmrRaReq_IsUnsent())) return false;
+    if (mayNotTalk || dmrRaReq_IsUnsent()) return false;
+    const bool isDue = self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS);
     const bool isOthersToEnd = grant.lateEntry || !(grant.emergency || isOwn);
-    return !isOthersToEnd || !(self.isInGrace || dmrRa_IsAnswerDue(DMR_RA_CALLS));
+    if (isOthersToEnd) return !isDue;
+    const bool asksAgain = !isDue && dmrRa_IsActive(DMR_RA_CALLS);  // he hasn't been heard
+    return isOwn || !asksAgain;
 }
 
 void takeGrant(const DmrGrant& grant) {
