@@ -142,6 +142,8 @@ struct Person {
         const bool rings = type == "a4" || type == "a5", isUp = type == "c4" || type == "c5";
         if (rings) groupCalls = message.ends_with("20");
         if (type == "c4") groupCalls = message.substr(2, 6) == groupAddress();
+        // Nobody rings at a radio that starts, but its group's call may have led it in already.
+        if (type == "c5" && phase == UNKNOWN) groupCalls = true;
         if (rings || isUp || type == "d4") {
             const bool isGroups = type != "d4" && groupCalls;
             own.with = isGroups ? NOBODY : party;
