@@ -1051,6 +1051,32 @@ TEST(Emergency, ThoseWhoseDmrAlarmsMeetAreAllAcknowledgedAtOnce) {
     EXPECT_FALSE(repeater.hasPrinted("collision  00 00 80")) << "both talk at once";
 }
 
+// The radios hear nothing of them, and their repeater sends on the same frequencies.
+TEST(Emergency, IsSeenSoonBehindStrangersWithAnotherColourCode) {
+    constexpr uint32_t THEIR_COLOUR_CODE = 2, CALLS_MS = 7000, OVER_MS = 15'000, LATE_MS = 3500;
+    const SimSite repeater("repeater"), theirRepeater("repeater");
+    theirRepeater.type("colour " + std::to_string(THEIR_COLOUR_CODE));
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const auto victim = [] {
+            SimController port;
+            sim_RunUntil(CALLS_MS);
+            port.send("f20");
+            sim_RunUntil(OVER_MS + LATE_MS);
+        };
+        const auto colleague = [] {
+            sim_RunUntil(OVER_MS);
+            EXPECT_TRUE(simPanel_WaitFor("Emergency", LATE_MS)) << simPanel_Text();
+        };
+        const auto stranger = [] { simDmr_Talk(6000, OVER_MS); };
+        const auto elsewhere = [=](Personality& pages) {
+            pages.set(channel_colourCode, channel, 0, THEIR_COLOUR_CODE);
+        };
+        sim_Fleet({simDmr_Radio(channel, victim), simDmr_Radio(channel, colleague),
+                   simDmr_Radio(channel, stranger, elsewhere)});
+    }
+}
+
 namespace {
 
 void runAmidOthersData(uint32_t untilMs) {

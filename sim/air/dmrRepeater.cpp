@@ -7,7 +7,6 @@
 namespace {
 
 constexpr uint32_t SEND_HZ = 445'100'000, LISTEN_HZ = 435'100'000;
-constexpr uint16_t COLOUR_CODE = 1;
 constexpr unsigned CARRIER = 0;
 
 // A beat is a timeslot.
@@ -26,6 +25,7 @@ struct Slot {
 };
 
 constinit struct {
+    uint16_t colourCode = 1;
     uint64_t beat;
     bool isAwake;
     uint64_t sleepsAt;
@@ -59,7 +59,7 @@ void follow(Slot& slot, const SiteBurst& burst) {
 
 void send(uint8_t slot, SiteBurst burst) {
     burst.slot = slot;
-    burst.colourCode = COLOUR_CODE;
+    burst.colourCode = self.colourCode;
     site_SendBurst(CARRIER, burst);
 }
 
@@ -90,7 +90,8 @@ bool isWakeUp(const SiteBurst& burst) {
 void hear(unsigned, const AirMessage& message, bool isClear) {
     if (message.type != AIR_BURST) return;
     const SiteBurst& burst = message.burst;
-    if (const std::string fault = siteBurst_FaultOf(burst, isClear, COLOUR_CODE); !fault.empty()) {
+    if (const std::string fault = siteBurst_FaultOf(burst, isClear, self.colourCode);
+        !fault.empty()) {
         site_Trace(nameOf(burst.slot), SITE_HEARD, fault);
         return;
     }
@@ -117,8 +118,14 @@ bool setIdleTime(const SiteWords& arguments) {
     if (ms) self.idleBeats = beatsOf(static_cast<uint32_t>(*ms));
     return ms.has_value();
 }
+bool setColourCode(const SiteWords& arguments) {
+    const auto code = arguments.size() == 1 ? site_Number(arguments[0], 0, 15) : std::nullopt;
+    if (code) self.colourCode = static_cast<uint16_t>(*code);
+    return code.has_value();
+}
 constexpr SiteCommand commands[] = {
     {"idle", "MS", "sleeps when nobody has needed it for so long; 5000 at first", setIdleTime},
+    {"colour", "CODE", "answers to that colour code, 0 to 15; 1 at first", setColourCode},
 };
 
 }  // namespace

@@ -12,7 +12,7 @@
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelSettings.h"
-#include "pers/emergency/emergencyTurn.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/messages/dmrLinks.h"
@@ -135,7 +135,7 @@ constexpr DmrClientOps clientOps{
     .callState = toPers<dmrCall_OnCallEnded>,
     .event = sigCall_PostDmrEvent,
     .result = sigCall_PostDmrResultEvent,
-    .alarmAnswered = [](uint32_t inNeed) { toPers<emergencyTurn_OnAlarmAnswered>(inNeed); },
+    .alarmAnswered = [](uint32_t inNeed) { toPers<emergRepeat_OnAlarmAnswered>(inNeed); },
     .overEnded = toPers<dmrCall_OnOverEnded>,
     .talkPermit = toPers<playTalkPermit>,
 };

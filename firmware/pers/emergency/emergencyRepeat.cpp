@@ -17,9 +17,11 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 
 namespace {
@@ -61,10 +63,13 @@ constinit struct {
     EmergRepeatState state;
     uint32_t calls;
     bool wasOnAir;
-    uint32_t waitMs;  // that remain behind the timer
-    bool isCovered;   // others have talked, too, while the latest call went out
-    bool isUnsure;    // it has followed closely on others, and nobody has been heard since
-    bool wasHeard;    // one had the channel for itself
+    uint32_t waitMs;      // that remain behind the timer
+    bool isCovered;       // others have talked, too, while the latest call went out
+    bool isUnsure;        // it has followed closely on others, and nobody has been heard since
+    bool wasHeard;        // one had the channel for itself
+    bool isAnswered;      // the latest alarm on a DMR channel
+    bool isLost;          // it has reached nobody, and is repeated in its pause
+    uint64_t countsAtMs;  // calls that reach nobody count once in each pause; 0: in none
     SoftTimer* timer;
 } self{};
 
@@ -107,7 +112,7 @@ bool callsGroup() {
 
 void look() {
     if (isOnDmr()) self.isCovered |= emergencyTurn_DoOthersTalk();
-    self.wasHeard |= !self.isCovered;
+    self.wasHeard |= !self.isCovered && !self.isLost;
     self.isUnsure &= !self.isCovered;
 }
 
@@ -130,6 +135,25 @@ void onPosition(bool) {
     if (self.state == ER_SENT) emergRepeat_Wait();
 }
 
+// On a DMR channel an alarm that nobody acknowledges has met another one, or the speech of
+// strangers with another colour code, of whom the radio hears nothing. They may also cover the
+// requests that wake the repeater. So it is repeated all through its pause.
+bool hasReachedNobody(CallOutcome outcome) {
+    if (!isOnDmr() || self.isAnswered) return false;
+    if (outcome != CALL_DONE) return outcome == CALL_FAILED;
+    const uint16_t settings = dbGet_SignallingOfChannel(emergency_Record().channel);
+    return paramDb_ReadField(dmrProfile_emergencyAnswered, settings) != 0;
+}
+
+void countCall() {
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (self.isLost && self.countsAtMs == 0)
+        self.countsAtMs = nowMs + emergency_Setting(emergency_callPauseMs);
+    if (self.isLost && nowMs < self.countsAtMs) return;
+    self.calls++;
+    self.countsAtMs = 0;
+}
+
 // A call that has failed counts like any other, unless the channel has none: then the user talks.
 void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
     if (self.state == ER_ENDING) return emergRepeat_Reset();
@@ -141,7 +165,8 @@ void emergRepeat_OnSendResult(CallOutcome outcome, CallFailure reason) {
         self.state = ER_WAITING;
         return emergRepeat_End(true);
     }
-    self.calls++;
+    self.isLost = hasReachedNobody(outcome);
+    countCall();
     linkSlot_DeferForAlarm(false);
     if (outcome != CALL_DONE || !emergency_SendsPosition(false)) return emergRepeat_Wait();
     self.state = ER_SENT;
@@ -166,6 +191,7 @@ void emergRepeat_SendOne() {
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
     self.isCovered = othersTalk && !isOnDmr();
+    self.isAnswered = false;
     linkSlot_DeferForAlarm(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
 }
@@ -206,7 +232,8 @@ void emergRepeat_OnTimerMessage() {
         look();
         self.state = ER_WAITING;
         if (self.isUnsure) return osTimer_Start(self.timer, UNSURE_MS);
-        if (!isInHaste()) return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
+        if (!isInHaste() && !self.isLost)
+            return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     if (self.state != ER_WAITING) return;
     if (std::exchange(self.isUnsure, false)) {
@@ -235,7 +262,16 @@ void emergRepeat_OnChannelFree() {
     osTimer_Start(self.timer, YIELD_MS + baseLib_Random(SPREAD_MS));
 }
 
-void emergRepeat_OnSpeech() { look(); }
+void emergRepeat_OnSpeech() {
+    self.isLost = false;  // whoever answers him must not meet the next alarm
+    look();
+}
+
+void emergRepeat_OnAlarmAnswered(uint32_t caller) {
+    if (self.state == ER_SENDING)
+        self.isAnswered |= caller == dbGet_OwnNumber(emergency_Record().channel);
+    emergencyTurn_OnAlarmAnswered(caller);
+}
 
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING && self.state != ER_LOOKS) return;

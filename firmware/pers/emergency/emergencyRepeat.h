@@ -1,6 +1,7 @@
 // The calls for help of an emergency (emergRepeat_): the same call again and again, each with a
 // position behind it, until somebody answers. In the task PERS.
 #pragma once
+#include <cstdint>
 
 void emergRepeat_Clear();
 void emergRepeat_Start();
@@ -11,8 +12,9 @@ void emergRepeat_OnTimerMessage();
 void emergRepeat_Pause();
 void emergRepeat_Resume();
 void emergRepeat_OnChannelBusy();
-void emergRepeat_OnChannelFree();  // those who have talked over a call have ended
-void emergRepeat_OnSpeech();       // its user talks: who talks behind him answers
+void emergRepeat_OnChannelFree();                   // those who have talked over a call have ended
+void emergRepeat_OnSpeech();                        // its user talks: who talks behind him answers
+void emergRepeat_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps his own
 
 bool emergRepeat_IsRunning();     // another call will follow
 bool emergRepeat_AwaitsAnswer();  // its call has been on air
