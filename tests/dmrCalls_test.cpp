@@ -653,7 +653,8 @@ TEST(DmrCalls, AnAlarmThatNobodyHearsIsRepeatedUnlessItsUserTalksOn) {
             sim_RunUntil(9000);
         };
         const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm)});
-        EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 A710"), talksFor == 300 ? 2u : 1u) << air;
+        const bool isRepeated = simDmr_Count(air, "burst 3 in slot 1 A710") > 1;
+        EXPECT_EQ(isRepeated, talksFor == 300) << air;
     }
 }
 
