@@ -110,9 +110,10 @@ bool sendAlarm() {
                              .exchange = &self.exchange});
 }
 
-// They may have ended meanwhile.
+// Others may have begun or ended meanwhile.
 void onAlarmSent() {
     self.hasHaste = false;
+    self.isCovered |= doOthersTalk();
     if (self.isCovered) beginAnew();  // it is repeated until they have ended
     if (self.exchange.hurryMs != 0) return;
     const bool haveEnded = self.isCovered && !doOthersTalk();
@@ -121,11 +122,14 @@ void onAlarmSent() {
 }
 
 // An alarm that has met another one doesn't count, but there may be no radio that answers.
+void forgiveMeeting() {
+    if (osClock_Milliseconds() - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
+}
 void repeatWithin(uint32_t ms) {
-    const uint64_t nowMs = osClock_Milliseconds();
-    if (nowMs - self.startMs < LONGEST_WAIT_MS) self.exchange.attempts = 0;
+    forgiveMeeting();
     const uint32_t waitMs = ms + ownTurnMs();
-    if (nowMs + waitMs < self.exchange.dueMs) dmrExchange_Await(self.exchange, waitMs);
+    if (osClock_Milliseconds() + waitMs < self.exchange.dueMs)
+        dmrExchange_Await(self.exchange, waitMs);
 }
 
 void speakAmidOthers() {
@@ -237,6 +241,7 @@ void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
     self.othersInNeedMs = osClock_Milliseconds();
     if (!self.exchange.awaitsAnswer || doOthersTalk()) return;
     self.hasHaste = true;
+    forgiveMeeting();
     dmrExchange_Await(self.exchange, ANSWERS_MS + ownTurnMs());
 }
 
