@@ -184,9 +184,10 @@ struct Scene {
                 isLossy = true;
                 return note("the site comes or goes");
             case 30: {
-                constexpr const char* paths[] = {
-                    "voice/dialler", "presence", "texts/messages/send", "texts/messages/received",
-                    "voice/sessions", "network", "statuses/messages/send"};
+                constexpr const char* paths[] = {"voice/dialler",         "presence",
+                                                 "texts/messages/send",   "texts/messages/received",
+                                                 "voice/sessions",        "network",
+                                                 "statuses/messages/send"};
                 const char* const path = paths[chance() % std::size(paths)];
                 if (chance() % 2) {
                     bearer.codes[path] = chance() % 2 ? 500 : 503;
