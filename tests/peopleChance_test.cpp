@@ -258,6 +258,15 @@ constexpr Deed deeds[] = {
      }},
     {1,
      [](Person& he) {
+         const uint32_t ms = he.any(2) ? he.any(1000) : he.any(5000);
+         const uint32_t clearedMs = fleetUser_NowMs() + ms + 20'000;
+         he.panel("away on");
+         he.table.fadesUntilMs = std::max(he.table.fadesUntilMs, clearedMs);
+         he.wait(ms);
+         he.panel("away off");
+     }},
+    {1,
+     [](Person& he) {
          const uint32_t percent = he.any(2) * he.any(20);
          he.tellSite("errors " + std::to_string(percent));
          he.table.fadesUntilMs = percent ? UINT32_MAX : fleetUser_NowMs() + 20'000;

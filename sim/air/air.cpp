@@ -20,7 +20,8 @@ constexpr uint32_t BURST_MS = 30, SPEECH_MS = 450;
 
 struct Carrier {
     AirMessage latest;
-    bool isOwn;  // of this process
+    bool isOwn;      // of this process
+    uint16_t level;  // while this process is away, too
     RawTime slotTakenUntil[2];
 };
 
@@ -33,6 +34,7 @@ constinit struct {
     void (*link)(const AirMessage& message);
     uint32_t sender = 1;
     uint32_t sequence;
+    bool isAway;
 } self{};
 
 int levelOf(const AirMessage& message) { return static_cast<int16_t>(uint16_t{message.level}); }
@@ -94,6 +96,12 @@ AirReception receptionOf(uint32_t hz, uint32_t exceptSender, Counts counts) {
     reception.disturbed =
         reception.carrier != nullptr && second >= levelOf(*reception.carrier) - DISTURBANCE;
     return reception;
+}
+
+AirMessage fromAfar(AirMessage message) {
+    constexpr int16_t LEVEL = -1400;
+    message.level = static_cast<uint16_t>(LEVEL);
+    return message;
 }
 
 std::string nameOf(uint32_t sender) {
@@ -169,12 +177,30 @@ void air_Send(AirMessage message) {
     message.sequence = ++self.sequence;
     message.start = simClock_Now();
     tell(message, true);
-    if (self.link != nullptr) self.link(message);
+    if (self.link != nullptr && !self.isAway) self.link(message);
 }
 
 void air_Take(const AirMessage& message) {
     const Carrier* known = carrierOf(message.sender);
-    if (known == nullptr || !known->isOwn) tell(message, false);
+    if (known != nullptr && known->isOwn) return;
+    tell(self.isAway ? fromAfar(message) : message, false);
+    if (Carrier* carrier = carrierOf(message.sender)) carrier->level = message.level;
+}
+
+void air_SetAway(bool isAway) {
+    self.isAway = isAway;
+    for (Carrier& carrier : carriers()) {
+        AirMessage message = carrier.latest;
+        if (!carrier.isOwn) {
+            message.level = carrier.level;
+            tell(isAway ? fromAfar(message) : message, false);
+        } else if (self.link != nullptr) {
+            if (isAway) message.carrier.modulation = AIR_SILENCE;
+            message.sequence = ++self.sequence;
+            message.start = simClock_Now();
+            self.link(message);
+        }
+    }
 }
 
 void air_Listen(void (*hear)(const AirMessage& message)) {

@@ -44,6 +44,9 @@ constexpr uint32_t AIR_SITE_CARRIER = 1u << 24;  // once more for each of its ch
 void air_SetSender(uint32_t sender);
 uint32_t air_Sender();
 
+// Out of reach, as behind a hill: nobody hears this process, nor does it hear others.
+void air_SetAway(bool isAway);
+
 // A carrier without speech beside the radio; 0 Hz ends it. The tone under it is in 0.1 Hz, 0: none.
 void air_PutTestCarrier(uint32_t hz, int16_t level, uint16_t tone);
 

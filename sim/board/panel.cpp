@@ -343,6 +343,13 @@ Setting air(const Words&, PanelAnswer& answer) {
     return SETTING_NONE;
 }
 
+Setting away(const Words& words, PanelAnswer& answer) {
+    bool isAway;
+    if (!oneOf(words.word[1], "off", "on", &isAway)) return refuse(answer);
+    air_SetAway(isAway);
+    return SETTING_NONE;
+}
+
 Setting carrier(const Words& words, PanelAnswer& answer) {
     double mhz = 0, dbm = 0, tone = 0;
     const bool ends = words.count == 2 && strcmp(words.word[1], "off") == 0;
@@ -429,6 +436,7 @@ constexpr Command commands[] = {
     {"audio", "", 0, 0, audio, "says whether the speaker is open, how loud and what is heard"},
     {"rf", "", 0, 0, rf, "shows receiver and transmitter, as their hardware is set"},
     {"air", "", 0, 0, air, "shows who sends where, and how strong"},
+    {"away", "on|off", 1, 1, away, "takes the radio out of everybody's reach"},
     {"carrier", "MHz dBm", 1, 4, carrier,
      "puts one on the air, with a tone: MHz dBm tone HZ; or: off"},
     {"page", "TONE:MS ...", 1, 4, page, "sends paging tones 1 to 4 on that carrier; 0 is a gap"},

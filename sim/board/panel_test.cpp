@@ -41,6 +41,7 @@ TEST(Panel, RefusesWhatItCannotDo) {
                                 "key",
                                 "key menu",
                                 "key 1 twice",
+                                "away",
                                 "carrier 440",
                                 "carrier 440.1 -80 tone",
                                 "carrier 440.1 -80 note 100"}) {
