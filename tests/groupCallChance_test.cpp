@@ -1,5 +1,6 @@
 // At an MPT1327 site two members of a group write, are written to, call somebody or press PTT at
-// about the moment when a third one calls the group. They soon hear him all the same.
+// about the moment when a third one calls the group, perhaps for help. They soon hear him all the
+// same.
 #include <random>
 
 #include "platform/osClock.h"
@@ -10,10 +11,12 @@
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/dialling/trunkSettings.h"
 
 namespace {
 
-constexpr uint32_t CALLS_MS = 12'000, TALKS_MS = 13'500, HANGS_UP_MS = 21'000, FREE_MS = 26'000;
+constexpr char EMERGENCY[] = "emergency/v0/intent";
+constexpr uint32_t CALLS_MS = 12'000, TALKS_MS = 13'500, HANGS_UP_MS = 28'000, FREE_MS = 33'000;
 constexpr uint32_t LOOK_MS = 100, SPEECH_MS = 2000;
 
 struct Member {
@@ -86,14 +89,19 @@ TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
                 EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
             };
         };
-        const auto caller = [](TrunkedRadio& radio) {
+        const auto caller = [needsHelp = random() % 2 != 0](TrunkedRadio& radio) {
+            SimApplication app;
             ASSERT_TRUE(radio.awaitService());
             sim_RunUntil(CALLS_MS);
-            radio.dial("90");
+            needsHelp ? app.put(EMERGENCY) : app.dial("mpt-1343:90");
             sim_RunUntil(TALKS_MS);
-            panel_Do("talk on");
+            for (uint32_t ms = 0; ms < 3000 && !callPhase_IsConnected(tcfg_GetCallPhase());
+                 ms += LOOK_MS)
+                sim_RunFor(LOOK_MS);
+            if (!needsHelp) panel_Do("talk on");
             sim_RunUntil(HANGS_UP_MS);
             panel_Do("talk off");
+            if (needsHelp) app.del(EMERGENCY);
             radio.send("86");
             sim_RunUntil(FREE_MS);
         };

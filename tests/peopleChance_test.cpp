@@ -80,10 +80,14 @@ struct Person {
         note("> " + message);
         terminal.send(message);
     }
-    void dial(unsigned who) { dial(std::to_string(at.dialled + who)); }
+    std::string dialledOf(unsigned who) const { return std::to_string(at.dialled + who); }
+    void dial(unsigned who) { dial(dialledOf(who)); }
     void dial(const std::string& number) {
         note("> dials " + number);
         terminal.dial(number);
+    }
+    void divertTo(const std::string& number) {
+        dial(number.empty() ? "#41#" : "*41*" + number + "#");
     }
     void panel(const char* command) {
         note(std::string("> ") + command);
@@ -243,6 +247,13 @@ constexpr Deed deeds[] = {
          he.write("81" + he.addressOf(to) + "00F7", to);
      }},
     {1, [](Person& he) { he.write(he.at.textToGroup, MOST); }},
+    {2, [](Person& he) { he.divertTo(he.any(4) ? he.dialledOf(he.another()) : "012345678"); }},
+    {1, [](Person& he) { he.divertTo(""); }},
+    {1, [](Person& he) { he.dial("012345678"); }},
+    {1,
+     [](Person& he) {
+         he.send("80" + he.addressOf(he.another()) + "00" + (he.any(2) ? "05" : "00"));
+     }},
     {1, [](Person& he) { he.tellSite("call " + std::to_string(he.at.atSite + he.self)); }},
     {1, [](Person& he) { he.tellSite("text " + std::to_string(he.at.atSite + he.self) + " Hi"); }},
     {1, [](Person& he) { he.tellSite(std::string("call ") + he.at.groupAtSite); }},
@@ -313,6 +324,8 @@ void Person::examine() {
     if (self == 0) tellSite("level -70");
     if (self == 0) tellSite("errors 0");
     if (self == 0) tellSite("clear");
+    wait(10'000);
+    divertTo("");
     waitUntil(ARE_FREE_MS);
     const std::string shown = simPanel_Text();
     for (const char* busy : {"End", "Cancel", "Reject", "Answer", "No service", "Queued"})

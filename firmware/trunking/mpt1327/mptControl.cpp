@@ -6,6 +6,7 @@
 #include "cp/task/stunKill.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptIncoming.h"
 #include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoing.h"
@@ -24,12 +25,12 @@ namespace {
 
 constexpr uint8_t ALHR = 4;
 constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
-constexpr uint8_t LATE_SLOTS = 64;  // 7 s
+constexpr uint32_t LATE_SECONDS = 10;
 
 constinit struct {
     MptGrant grant;
     MptGrant left;
-    uint8_t lateSlots;  // in which a busy radio may still follow the grant
+    uint16_t site;  // that has given it
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -144,7 +145,7 @@ bool takesGrant(const MptReceived& message) {
     if (message.addrMatch == 0) {
         const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
         if (gtc.chan == self.grant.gtcChan && !isSecondHalf)
-            self.lateSlots = 0;  // it is others' now
+            mpt_ForgetLateGrant();  // it is others' now
         return false;
     }
     if (mpt_GetCallPhase() == MPT_PHASE_PAYLOAD) {
@@ -156,7 +157,11 @@ bool takesGrant(const MptReceived& message) {
                   gtc.chan, gtc.dFlag, message.addrMatch};
     if (isOwnRequest() || (message.addrMatch & AS_UNIT)) mpt_MakeAreaCurrent();
     const bool isWanted = wants(self.grant);
-    self.lateSlots = !isWanted && mayComeLateTo(self.grant) ? LATE_SLOTS : 0;
+    mpt_ForgetLateGrant();
+    if (!isWanted && mayComeLateTo(self.grant)) {
+        self.site = hunt_GetCurrentSystemNumber();
+        mpt_StartTimerSeconds(MPT_TIMER_LATE_GRANT, LATE_SECONDS);
+    }
     if (!isWanted) return false;
     const bool hasSecondHalf =
         gtc.ident2 == MPT_IDENT_OTHER_PREFIX && (message.addrMatch & MPT_MATCH_GROUP);
@@ -286,16 +291,16 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 }
 
 bool mpt_FollowLateGrant() {
-    if (mpt_IsOutgoingEmergencyPending()) self.lateSlots = 0;
-    if (self.lateSlots == 0 || mpt_Received().answered) return false;
-    self.lateSlots--;
-    if (!wants(self.grant)) return false;
-    self.lateSlots = 0;
+    if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
+    const bool isHere = mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber());
+    if (!isHere || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
+    if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || !wants(self.grant)) return false;
+    mpt_ForgetLateGrant();
     if (!follow(self.grant)) return false;
     mpt_ExpectSpeech();
     return true;
 }
-void mpt_ForgetLateGrant() { self.lateSlots = 0; }
+void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
 void mpt_RememberGtc() {
     const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);

@@ -4,7 +4,6 @@
 #include "trunking/codewords/mptShortData.h"
 #include "trunking/hunting/huntBackground.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
-#include "trunking/mpt1327/mptControl.h"
 #include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptIdle.h"
 #include "trunking/mpt1327/mptIncoming.h"
@@ -90,7 +89,6 @@ void leaveControl() {
 
 void mpt_OnChannelLeft() {
     mpt_SetChannelConfirmed(false);
-    mpt_ForgetLateGrant();
     mpt_AskAnew();
 }
 

@@ -333,6 +333,7 @@ void mpt_OnShutdownRequest(SignallingStop reason) {
     mpt_ResetProcedures();
     mpt_EndDataReception();
     mpt_ForgetGtc();
+    mpt_ForgetLateGrant();
     mpt_StopTimer(MPT_TIMER_REG_AGEING);
     hunt_PostRegNotRequired();
     confirmStop();
