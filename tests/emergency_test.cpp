@@ -227,7 +227,7 @@ TEST(Emergency, FollowsItsRequests) {
         bool transmits;
     } steps[] = {
         {"nothing to cancel", [] { ask(EMERGENCY_CANCEL); }, 100, "", false},
-        {"a press", [] { ask(EMERGENCY_TOGGLE); }, 200, "begun cycle ", true},
+        {"a press", [] { ask(EMERGENCY_TOGGLE); }, 600, "begun cycle ", true},
         {"an alarm doesn't end it", [] { ask(EMERGENCY_START); }, 200, "", true},
         {"a second press does", [] { ask(EMERGENCY_TOGGLE); }, 300, "over:toggled ", false},
         {"a third one isn't lost", [] { ask(EMERGENCY_TOGGLE); }, 1200, "begun cycle ", true},
@@ -421,7 +421,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
         sim_RunFor(1000);
         port.heard();
         ask(EMERGENCY_TOGGLE);
-        EXPECT_EQ(sentIn(11), "Repeater:10 ");
+        EXPECT_EQ(sentIn(23), "Repeater:10 ");
         EXPECT_NE(port.heard().find("p210010002"), std::string::npos) << "it names another channel";
         choose(WITH_DCS);
         scan(LIST_VOTING);
@@ -436,7 +436,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
                 scene_Carrier(REPEATER);
                 sim_RunFor(1000);
                 ask(EMERGENCY_TOGGLE);
-                EXPECT_EQ(sentIn(11), "Simplex:10 ") << "it stands where it only receives";
+                EXPECT_EQ(sentIn(23), "Simplex:10 ") << "it stands where it only receives";
             });
 }
 
@@ -451,8 +451,9 @@ TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {
         EXPECT_FALSE(simPanel_WaitFor("Cannot transmit", 3000)) << "but it does";
         EXPECT_EQ(scene_Transmits(), "Repeater");
         EXPECT_EQ(told(), "begun ");
+        scene_Silence(REPEATER);
         panel_Do("line 32 0");
-        sim_RunFor(1000);
+        sim_RunFor(3000);
         EXPECT_EQ(told(), "cycle ");
     });
 }
@@ -1308,7 +1309,7 @@ TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
         EXPECT_EQ(port.ask("g3"), "e005");
         sim_RunUntil(5900);
         EXPECT_EQ(told(), "begun ");
-        sim_RunUntil(8000);
+        sim_RunUntil(9000);
         EXPECT_EQ(told(), "answered cycle ");
         sim_RunUntil(21'000);
         EXPECT_EQ(told(), "over ");

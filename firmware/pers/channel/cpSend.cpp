@@ -17,10 +17,11 @@
 namespace {
 
 constexpr uint32_t JUST_FREED_MS = 200;
+constexpr uint32_t SAME_CARRIER_MS = 40;  // it is gone for so long when the channel is entered anew
 
 constinit struct {
     bool channelBusy;
-    uint64_t freedMs;
+    uint64_t busyMs, freedMs;  // the latest change to each
 } self{};
 
 template <class Request>
@@ -115,7 +116,12 @@ bool dataMode_IsOn() { return self.channelBusy; }
 bool dataMode_WasJustOn() {
     return self.channelBusy || osClock_Milliseconds() - self.freedMs < JUST_FREED_MS;
 }
+uint64_t dataMode_SinceMs() {
+    return osClock_Milliseconds() - (self.channelBusy ? self.busyMs : self.freedMs);
+}
 void dataMode_OnStart() {
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (!self.channelBusy && nowMs - self.freedMs > SAME_CARRIER_MS) self.busyMs = nowMs;
     self.channelBusy = true;
     emergRepeat_OnChannelBusy();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);

@@ -17,8 +17,9 @@ uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool repor
 void chanUserHooks_Install();
 void normalMode_InitLinkModules();
 
-bool dataMode_IsOn();       // somebody else transmits
-bool dataMode_WasJustOn();  // also when this radio has begun to, and no longer hears him
+bool dataMode_IsOn();         // somebody else transmits
+bool dataMode_WasJustOn();    // also when this radio has begun to, and no longer hears him
+uint64_t dataMode_SinceMs();  // for how long that has been so, or not
 void dataMode_OnStart();
 void dataMode_OnEnd();
 void emergencyHost_OnCpEvent();  // there was nothing to abort

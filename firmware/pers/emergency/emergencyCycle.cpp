@@ -267,10 +267,7 @@ void emergencyCycle_OnStepDoneB(uint8_t user) { onStepDone(user); }
 void emergencyCycle_OnPauseTimer() {
     if (self.state != CYCLE_LISTENS || osTimer_IsRunning(self.pauseTimer)) return;
     const uint32_t turnMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
-    const uint32_t others = emergencyTurn_OthersInNeed();
-    const uint32_t turns = others == 0 ? 1 : others + 2;  // with those who answer them
-    if (!emergencyTurn_GivesWayWithSpeech(self.pauseTimer, turns * turnMs))
-        emergencyCycle_BeginCycle();
+    if (!emergencyTurn_GivesWayWithSpeech(self.pauseTimer, turnMs)) emergencyCycle_BeginCycle();
 }
 
 // Steps that take longer than the time for the microphone aren't cut short.

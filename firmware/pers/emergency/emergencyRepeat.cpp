@@ -31,10 +31,13 @@ namespace {
 constexpr uint32_t LOOK_MS = 100, LOOK_ON_DMR_MS = 600, LOOK_SPREAD_MS = 50;
 // Of several who have called at once, the one who has ended last goes first. The others, like all
 // who have waited for the same end, notice each other only after some 50 ms.
-constexpr uint32_t YIELD_MS = 200, SPREAD_MS = 800;
+constexpr uint32_t YIELD_MS = 200, SPREAD_MS = 800;  // on DMR; others have emergencyTurn_YieldMs()
 
 // Whoever calls within some 40 ms of another one doesn't notice him, and only one is received.
 constexpr uint32_t START_SPREAD_MS = 400;
+
+// Who transmits for no longer may be calling for help, too. So many let each other finish.
+constexpr uint32_t LONGEST_CALL_MS = 2500, CALLS_OF_OTHERS = 4;
 
 // Two who have waited for the same end may still begin at the same moment, and neither would know.
 // Whoever then hears nobody for so long calls again soon.
@@ -61,6 +64,7 @@ enum EmergRepeatState : uint8_t {
 
 constinit struct {
     EmergRepeatState state;
+    uint64_t startMs;
     uint32_t calls;
     bool wasOnAir;
     uint32_t waitMs;      // that remain behind the timer
@@ -78,6 +82,10 @@ bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_
 bool hasCallsLeft() {
     if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
     return isInHaste() && !emergencyTurn_DoOthersTalk();
+}
+
+bool hasTimeForOthers() {
+    return osClock_Milliseconds() - self.startMs < CALLS_OF_OTHERS * LONGEST_CALL_MS;
 }
 
 bool hasSignalling(ChannelEntry channel) {
@@ -209,6 +217,7 @@ void emergRepeat_Start() {
         return;
     }
     self = {.state = ER_STARTS,
+            .startMs = osClock_Milliseconds(),
             .timer = osTimer_CreateEventForTask(PERS_EMERGENCY_REPEAT, TASK_ID_PERS)};
     const bool calls = emergency_Setting(emergency_calls) != EMERGENCY_CALLS_NONE;
     if (!calls || !hasSignalling(emergency_Record().channel)) return emergRepeat_End(true);
@@ -227,7 +236,13 @@ void emergRepeat_End(bool answered) {
 
 void emergRepeat_OnTimerMessage() {
     if (osTimer_IsRunning(self.timer)) return;
-    if (self.state == ER_STARTS) return emergRepeat_SendOne();
+    if (self.state == ER_STARTS) {
+        const uint64_t sinceMs = dataMode_SinceMs();
+        if (!dataMode_IsOn() || sinceMs >= LONGEST_CALL_MS || !hasTimeForOthers())
+            return emergRepeat_SendOne();
+        const auto restMs = static_cast<uint32_t>(LONGEST_CALL_MS - sinceMs);
+        return osTimer_Start(self.timer, restMs + emergencyTurn_YieldMs());
+    }
     if (self.state == ER_LOOKS) {
         look();
         self.state = ER_WAITING;
@@ -257,9 +272,12 @@ void emergRepeat_OnChannelBusy() {
 
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
-    if ((self.state != ER_WAITING && self.state != ER_LOOKS) || !isInHaste()) return;
-    self.state = ER_WAITING;
-    osTimer_Start(self.timer, YIELD_MS + baseLib_Random(SPREAD_MS));
+    const bool waits = self.state == ER_WAITING || self.state == ER_LOOKS;
+    const bool starts = self.state == ER_STARTS && hasTimeForOthers();
+    if (!starts && !(waits && isInHaste())) return;
+    if (waits) self.state = ER_WAITING;
+    const uint32_t onDmrMs = YIELD_MS + baseLib_Random(SPREAD_MS);
+    osTimer_Start(self.timer, isOnDmr() ? onDmrMs : emergencyTurn_YieldMs());
 }
 
 void emergRepeat_OnSpeech() {

@@ -1,6 +1,7 @@
 #include "pers/emergency/emergencyTurn.h"
 
 #include <algorithm>
+#include <cstdlib>
 #include <optional>
 #include <utility>
 
@@ -10,13 +11,22 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
 #include "storage/config/dbGet.h"
 
 namespace {
 
 constexpr uint32_t SPREAD_MS = 4000;
 constexpr uint32_t IN_NEED_MS = 60'000;
-constexpr uint32_t FIRST_TURN_MS = 500, FIRST_SPREAD_MS = 2000;  // until it is known to have begun
+
+// On analog channels nobody knows of all others in need. Who waits for the end of an over begins a
+// moment of his own behind it, which others notice within 40 ms: by his number where he has one,
+// else by chance. Before his first words he looks whether others talk.
+constexpr uint32_t YIELD_MS = 200, SLOT_MS = 50, SLOTS = 16, CHANCE_MS = 2000;
+constexpr uint32_t LOOK_MS = 100, LOOK_SPREAD_MS = 300;
+constexpr uint32_t TURN_MARGIN_MS = 2000;  // a carrier that stays for longer may never end
+constexpr uint32_t MOST_TURNS = 3;
 
 // On DMR channels all in need know each other's numbers. Behind somebody's speech, alarm or answer
 // others have a moment to call or answer, too. Then the lowest number begins, which the next one
@@ -31,6 +41,8 @@ struct Other {
 constinit struct {
     uint32_t waitedMs;
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own
+    uint32_t yieldMs;   // behind others, on an analog channel
+    bool hasSpoken;     // others and their answers come first then
     Other others[3];    // the latest one first
 } self{};
 
@@ -39,6 +51,18 @@ bool isInNeed(const Other& other) {
 }
 
 bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
+
+uint32_t ownAnalogNumber() {
+    const ChannelEntry channel = emergency_Record().channel;
+    if (dbGet_KindOfChannel(channel) != PROFILE_KIND_SELECTIVE_CALL)
+        return dbGet_Mdc1200Unit(channel);
+    char codes[13];
+    dbGet_FieldCodesText(selectiveCall_ownAddress, dbGet_SignallingOfChannel(channel), codes, 0,
+                         sizeof codes);
+    return static_cast<uint32_t>(strtoul(codes, nullptr, 16));
+}
+
+uint32_t speechYieldMs() { return emergencyTurn_YieldMs() + (self.hasSpoken ? CHANCE_MS : 0); }
 
 // Whoever has missed his turn waits until all others have had theirs.
 bool isOwnTurn() {
@@ -65,6 +89,8 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
 
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs) {
     self.waitedMs = 0;
+    self.hasSpoken = true;
+    self.yieldMs = speechYieldMs();
     self.latestMs = osClock_Milliseconds();
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));
 }
@@ -90,8 +116,10 @@ uint32_t emergencyTurn_OthersInNeed() { return std::ranges::count_if(self.others
 bool emergencyTurn_AreOthersInNeed() { return emergencyTurn_OthersInNeed() != 0; }
 bool emergencyTurn_IsLater(SoftTimer* timer) {
     self.waitedMs = 0;
-    if (!emergencyTurn_AreOthersInNeed()) return false;
-    osTimer_Start(timer, isOnDmr() ? 1 : FIRST_TURN_MS + baseLib_Random(FIRST_SPREAD_MS));
+    self.hasSpoken = false;
+    self.yieldMs = speechYieldMs();
+    if (isOnDmr() && !emergencyTurn_AreOthersInNeed()) return false;
+    osTimer_Start(timer, isOnDmr() ? 1 : LOOK_MS + baseLib_Random(LOOK_SPREAD_MS));
     return true;
 }
 
@@ -100,10 +128,25 @@ bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs) {
     return waitOnce(timer, 1 + baseLib_Random(SPREAD_MS), mostMs);
 }
 
-bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t mostMs) {
-    if (!isOnDmr() || !emergencyTurn_AreOthersInNeed())
-        return emergencyTurn_GivesWay(timer, mostMs);
-    if (emergencyTurn_DoOthersTalk()) self.latestMs = osClock_Milliseconds();
-    if (isOwnTurn()) return false;
-    return waitOnce(timer, STEP_MS, mostMs);
+uint32_t emergencyTurn_YieldMs() {
+    const uint32_t number = ownAnalogNumber();
+    if (number == 0) return YIELD_MS + baseLib_Random(CHANCE_MS);
+    return YIELD_MS + SLOT_MS * ((number + number / SLOTS) % SLOTS);
+}
+
+bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
+    const uint32_t others = emergencyTurn_OthersInNeed();
+    if (isOnDmr()) {
+        if (others == 0) return emergencyTurn_GivesWay(timer, turnMs);
+        if (emergencyTurn_DoOthersTalk()) self.latestMs = osClock_Milliseconds();
+        return !isOwnTurn() && waitOnce(timer, STEP_MS, (others + 2) * turnMs);  // with answers
+    }
+    const uint32_t mostMs = MOST_TURNS * turnMs;
+    const uint64_t sinceMs = dataMode_SinceMs();
+    if (!dataMode_IsOn()) {
+        return sinceMs < self.yieldMs &&
+               waitOnce(timer, self.yieldMs - static_cast<uint32_t>(sinceMs), mostMs);
+    }
+    self.yieldMs = speechYieldMs();
+    return sinceMs < turnMs + TURN_MARGIN_MS && waitOnce(timer, STEP_MS, mostMs);
 }

@@ -12,6 +12,9 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
+// From the end of an over on an analog channel to the next call or microphone.
+uint32_t emergencyTurn_YieldMs();
+
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
 void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
 void emergencyTurn_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps one's own
@@ -23,4 +26,6 @@ bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it 
 // At the end of the pause. True: somebody else talks, and the timer runs once more. Nobody can
 // keep a call for help off the air for longer than `mostMs`.
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
-bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t mostMs);  // others call first, too
+
+// The same for an open microphone, for which everybody has `turnMs`.
+bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs);
