@@ -23,7 +23,7 @@ constexpr uint32_t IN_NEED_MS = 60'000;
 // On analog channels nobody knows of all others in need. Who waits for the end of an over begins a
 // moment of his own behind it, which others notice within 40 ms: by his number where he has one,
 // else by chance. Before his first words he looks whether others talk.
-constexpr uint32_t YIELD_MS = 200, SLOT_MS = 50, SLOTS = 16, CHANCE_MS = 2000;
+constexpr uint32_t YIELD_MS = 200, SLOT_MS = 80, SLOTS = 16, CHANCE_MS = 2000;
 constexpr uint32_t LOOK_MS = 100, LOOK_SPREAD_MS = 300;
 constexpr uint32_t TURN_MARGIN_MS = 2000;  // a carrier that stays for longer may never end
 constexpr uint32_t MOST_TURNS = 3;
