@@ -761,6 +761,34 @@ TEST(DmrSiteCalls, WhoeverJoinsEncryptedSpeechLateHearsTheRestOfIt) {
     }
 }
 
+TEST(DmrSiteCalls, EncryptedSpeechIsHeardWhateverIsSaidInTheOtherTimeslot) {
+    const SimSite site("dmr");
+    site.type("habit secondSlot on");
+    const auto other = [](TrunkedRadio& radio) {
+        takeKeys();
+        simDmr_At(0.5);
+        radio.dial("*1*109");
+        for (double second = 3.5; second < 7; second += 1) simDmr_Speak(second, second + 0.5);
+        EXPECT_EQ(simDmr_Whereabouts(), "37/1 in a call, talks");
+        hangUp(radio, 9);
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        takeKeys();
+        simDmr_At(1.5);
+        radio.dial("*1*101");
+        simDmr_Speak(3, 8);
+        hangUp(radio, 9);
+    };
+    const auto listener = [](TrunkedRadio&) {
+        takeKeys();
+        for (const double second : {4.4, 5.4, 6.4, 7.4})
+            EXPECT_EQ(simDmr_WhereAt(second), "37/2 in a call, hears") << second;
+        simDmr_At(10);
+    };
+    sim_Fleet({simDmr_Caller(other, withKey(9)), simDmr_Caller(talker, withKey(7)),
+               simDmr_Caller(listener, withKey(7))});
+}
+
 TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

@@ -28,6 +28,7 @@ enum Voice : uint8_t { VOICE_OFF, VOICE_STARTS, VOICE_ON, VOICE_ENDS };
 
 struct Slot {
     bool started;
+    bool isReverseChannel;  // its speech is others'
     uint16_t mode;
     BurstSync sync = SYNC_UNKNOWN;  // as reported, like the next one
     uint16_t link;
@@ -82,6 +83,7 @@ void reportSync(Slot& slot, BurstSync sync) {
 }
 
 void reportSpeechEnd(const Slot& slot) {
+    if (slot.isReverseChannel) return;
     dspChip_ReportWords(DSP_EVENT_SPEECH_OVER, numberOf(slot));
 }
 
@@ -236,6 +238,7 @@ void reportBurst(const AirBurst& burst) {
 
 // Once an over: from its privacy header, or for a late entry from its speech.
 void reportKey(Slot& slot, const AirBurst& burst) {
+    if (slot.isReverseChannel) return;
     const uint8_t* content = burst.content;
     const int algorithmOfSpeech = content[SPEECH_ALGORITHM] >> 5;
     if (burst.type == BURST_PRIVACY_HEADER) {
@@ -293,6 +296,7 @@ void burstModem_Close(DspCommand&) {
 void burstModem_StartSlot(DspCommand& command) {
     Slot& slot = slotOf(command);
     slot = {.started = true,
+            .isReverseChannel = dspChip_Word(command, 1) != 0,
             .mode = dspChip_Word(command, 2),
             .lastHeard = self.frame,
             .lastSignal = self.frame};
