@@ -196,9 +196,9 @@ void end(const Waiting& waiting, bool aborted) {
     if (waiting.answer) waiting.answer(false);
 }
 
-void endQueue(bool aborted) {
+void abortQueue() {
     // Whoever asks again right away isn't ended with the others.
-    for (size_t left = self.queued; left > 0 && self.queued > 0; left--) end(take(0), aborted);
+    for (size_t left = self.queued; left > 0 && self.queued > 0; left--) end(take(0), true);
 }
 
 void endCheck(bool aborted) {
@@ -364,8 +364,7 @@ void cp_CancelTransmitBySlot(uint8_t slot) {
 }
 
 void cp_AbortAllTransmitRequests() {
-    endQueue(false);
-    endCheck(false);
+    cp_AbortRequestsAndCurrent();
     if (cp_IsTransmitBusy()) {
         cp_StopEverything();
     } else {
@@ -374,10 +373,10 @@ void cp_AbortAllTransmitRequests() {
     }
 }
 void cp_AbortRequestsAndCurrent() {
-    endQueue(true);
+    abortQueue();
     endCheck(true);
 }
-void cp_AbortQueuedRequests() { endQueue(true); }
+void cp_AbortQueuedRequests() { abortQueue(); }
 
 void cp_SetRefusalBits(uint32_t bits) { self.reasons |= bits; }
 void cp_ClearRefusalBits(uint32_t bits) { self.reasons &= ~bits; }

@@ -100,7 +100,7 @@ TEST_F(TransmitRequests, WaitWhileTheChannelIsChecked) {
         {[] { cancel(2), cp_PostVetoAnswer(VETO_BUSY); }, "accepted:2 ended:2 refused:1(busy) ",
          "n"},
         {[] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL); },
-         "accepted:2 ended:2 accepted:1 ended:1 tx-off nothing-to-abort ", "n"},
+         "accepted:2 aborted:2 accepted:1 aborted:1 tx-off nothing-to-abort ", "n"},
         {[] { cp_PostVetoAnswer(VETO_UNDECIDED_IN_TIME); }, "accepted:1 tx-on accepted:2 tx-on ",
          "y"},
     };
