@@ -213,6 +213,25 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
     }
 }
 
+// While he talks, the line can't be hung up, and that mustn't bar the later ones.
+TEST(StoredCall, FromTheEndOfAnEmergencyIsDisconnectedAfterItsUserHasTalked) {
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        SimController port;
+        for (int calls = 0; calls < 2; calls++) {
+            port.ask("f20", 1400);
+            scene_SendStoredCall(WITH_CTCSS);
+            port.ask("f22", 6000);
+            panel_Do("talk on");
+            sim_RunFor(7000);
+            panel_Do("talk off");
+            sim_RunFor(10'000);
+        }
+    };
+    EXPECT_EQ(digitsIn(sim_Fleet({{caller, scene_AddStoredCall}})), "111333111333");
+}
+
 TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
     const struct {
         const char* name;

@@ -259,11 +259,11 @@ void send(SendJob& job, SendJobState state) {
 
 JobService& serviceOf(void* data) { return *static_cast<JobService*>(data); }
 
-// One that is connected stays so, and hears of its end later.
+// One that is connected stays so, and hears of its end later. Who wanted to hang up tries again.
 void giveUp(SendJob& job, CallOutcome outcome, CallFailure result) {
     job.isQueued = false;
     setResult(job, outcome, result);
-    if (job.state == JOB_IDLE) return sendJob_Finish(job);
+    if (job.state == JOB_IDLE || job.mode == JOB_DISCONNECTS) return sendJob_Finish(job);
     // Its time may have run out while the service waited.
     if (job.state == JOB_ON_AIR && !osTimer_IsRunning(job.timer)) sendJob_Stop(job);
 }
