@@ -424,6 +424,24 @@ TEST(Disabled, AcknowledgesTextsOnlyWhileItShowsThem) {
     }
 }
 
+// The caller would believe that somebody knows.
+TEST(Disabled, AcknowledgesNoCallForHelp) {
+    for (const StunKillState state : states) {
+        SCOPED_TRACE(state);
+        const auto calls = [] {
+            SimController().ask("f20", 50);
+            sim_RunUntil(6000);
+        };
+        const auto hears = [state] {
+            osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, state);
+            sim_RunUntil(6000);
+        };
+        const std::string air =
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+        EXPECT_EQ(air.find("radio 2") != air.npos, state == RADIO_ENABLED) << air;
+    }
+}
+
 // Its display can't say what the tone is for, and its keys can't end it.
 TEST(Disabled, RingsNoLonger) {
     const auto expectQuietWhenStunned = [] {

@@ -4,6 +4,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "platform/osClock.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
 #include "sim/board/stateFiles.h"
@@ -144,8 +145,19 @@ TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
         pers_Post(DmrRequest{.operation = DMR_REQUEST_ERASE_KEY});
         simDmr_Talk(3000, 4000);
     };
+    const auto keyRefused = [] {
+        EXPECT_TRUE(takeKeys());
+        static SimEvent refusal{.run = [](SimEvent* event) {
+            if (dspChip_Last(110).count == 0)
+                return simClock_At(event, simClock_Now() + osClock_MsToRaw(1));
+            dspChip_ReportWords(DSP_EVENT_PRIVACY_KEY_TAKEN, 0, 0);
+        }};
+        refusal.run(&refusal);
+        simDmr_Talk(3000, 4000);
+    };
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, keyTooShort, withKey(7, 4)),
-                                       simDmr_Radio(SIM_DMR_DIRECT, keyErased, withKey(7))});
+                                       simDmr_Radio(SIM_DMR_DIRECT, keyErased, withKey(7)),
+                                       simDmr_Radio(SIM_DMR_DIRECT, keyRefused, withKey(7))});
     EXPECT_EQ(air, "");
 }
 

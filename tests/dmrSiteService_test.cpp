@@ -102,6 +102,7 @@ TEST(DmrSiteService, AChallengeAdmitsOnlyTheRadioWithTheRightKey) {
             ASSERT_TRUE(radio.awaitService());
             if (row.change) {  // as after programming
                 EXPECT_TRUE(simDmr_ImportKeys());
+                EXPECT_EQ(paramDb_ReadField(dmrAccess_key, SIM_DMR, 1), 0u);  // nobody can read it
                 dmrTrunkCfg_Unload();
                 dmrTrunkCfg_Load(SIM_DMR);
             }
@@ -215,6 +216,9 @@ TEST(DmrSiteService, AStunNeedsTheResponseToTheRadiosChallenge) {
         site.type(row.line);
         const auto part = [&](TrunkedRadio& radio) {
             ASSERT_TRUE(radio.awaitService());
+            site.type("stun 2002");
+            radio.listen(1000);
+            EXPECT_FALSE(radioSvc_IsStunnedOrKilled()) << "it was for another radio";
             site.type("stun 2001");
             EXPECT_TRUE(radio.awaitSite(site, row.stunned ? "2001 is stunned" : "2001 refuses"));
             EXPECT_EQ(site.hasPrinted("challenges the site"), row.challenges);

@@ -229,6 +229,12 @@ TEST(Emergency, FollowsItsRequests) {
         {"nothing to cancel", [] { ask(EMERGENCY_CANCEL); }, 100, "", false},
         {"a press", [] { ask(EMERGENCY_TOGGLE); }, 600, "begun cycle ", true},
         {"an alarm doesn't end it", [] { ask(EMERGENCY_START); }, 200, "", true},
+        {"nor does a stun by tones",
+         [] {
+             osMsg_Call<persona_OnServiceWord>(TASK_ID_PERS, ChannelEntry(SIMPLEX),
+                                               SERVICE_WORD_STUN);
+         },
+         200, "", true},
         {"a second press does", [] { ask(EMERGENCY_TOGGLE); }, 300, "over:toggled ", false},
         {"a third one isn't lost", [] { ask(EMERGENCY_TOGGLE); }, 1200, "begun cycle ", true},
         {"it becomes silent", [] { ask(EMERGENCY_SILENT); }, 500, "silent cycle ", true},
