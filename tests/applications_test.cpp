@@ -376,6 +376,18 @@ TEST(Applications, TheLastTenTextsOutliveARestartAndAnUnfinishedOneHasFailed) {
     }));
 }
 
+TEST(Applications, SeeTheSameStatusOfEachWhoHasSentIt) {
+    EXPECT_TRUE(sim_WithNewRadio(onDmr(), [] {
+        for (const uint32_t sender : {2002, 2003, 2002}) {
+            pers_Post(StatusMessage{.status = 5, .radioId = sender, .channel = SIM_DMR_DIRECT});
+            sim_RunFor(100);
+        }
+        SimApplication app;
+        const auto list = sim_Decoded<api_MessageList>(app.get("status-msg/v0/messages/received"));
+        EXPECT_EQ(list.id_count, 2);
+    }));
+}
+
 TEST(Applications, StartAndEndAnEmergency) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimApplication app;

@@ -6,7 +6,9 @@
 
 #include "bluetooth/devices/btManager.h"
 #include "bluetooth/devices/btVisibility.h"
+#include "pers/core/everyMode.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/talk/publicAddress.h"
 #include "settings/controls.h"
 #include "settings/ports.h"
@@ -194,6 +196,26 @@ TEST(Bluetooth, TheListIsWorkedFromTheMenuAndOutlastsARestart) {
         menu(BT_MENU_FORGET_ALL);
         EXPECT_EQ(paired(), "");
         EXPECT_EQ(sim_NewErrors(), "");
+    }));
+}
+
+TEST(Bluetooth, AHeadsetComesAlongIntoAnotherMode) {
+    Personality pages = pages_Default();
+    pages.set(bluetooth_mode, 0, 0, BT_MODE_BY_HAND);
+    sim_MakeRadio(pages);
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        choose("Headset");
+        ASSERT_TRUE(isConnected("Headset"));
+        osMsg_Call<pers_PostRequest1d38>(TASK_ID_PERS, START_MODE_TRUNKED, SELECTION_CURRENT, true);
+        sim_RunFor(20'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    for (BtPeer& peer : btPeers_All()) peer.near = true;
+    EXPECT_TRUE(sim_WithSameRadio([] {
+        sim_RunFor(10'000);
+        EXPECT_TRUE(isConnected("Headset"));
     }));
 }
 

@@ -610,6 +610,20 @@ TEST(MptCalls, TimersEndACallThatNobodyEnds) {
     });
 }
 
+// Whoever answers may take longer than that.
+TEST(MptCalls, TheTimeToTalkEndsWithTheOver) {
+    const SimSite site("mpt");
+    const auto part = [](TrunkedRadio& radio) {
+        radio.dial("39");
+        ASSERT_NE(radio.await("c4"), "");
+        panel_Do("talk on");
+        radio.listen(2000);
+        panel_Do("talk off");
+        EXPECT_EQ(toldFor(radio, 5), "");
+    };
+    sim_MptFleet(site, {part}, [](Personality& pages) { pages.set(hunting_talk, SIM_MPT, 0, 4); });
+}
+
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -271,6 +271,7 @@ TEST(Scan, KeepsItsLastMemberAndPriorityChannelsThatMayNotBeDeleted) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, REGION_A});
         givePriority(pages, LIST_WATCH);
         pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_NONE);
+        pages.set(scanList_deletesPriority1, LIST_WATCH, 0, 1);  // there is but the second
     };
     onRadio(change, [] {
         start(LIST_WATCH);

@@ -22,6 +22,7 @@ TEST(TxTimeout, WarnsEndsAndLocksOut) {
         {{true, 11, 0}, 1'100, "warning "},
         {{true, 11, 5}, 12'000, "warning timeout lockout+ lockout- "},
         {{true, 11, 5}, 10'000, "warning "},
+        {{true, 25, 0}, 1000, ""},
     };
     RunningCp radio;
     radio.Start();

@@ -10,9 +10,17 @@ TEST(Supply, IsOnWhileAnybodyNeedsIt) {
         void (*step)();
         bool on;
     } steps[] = {
-        {supply_Init, false},      {supply_RequestRf, true},    {supply_RequestGnss, true},
-        {supply_ReleaseRf, true},  {supply_ReleaseGnss, false}, {supply_ReleaseGnss, false},
-        {supply_RequestAdc, true}, {supply_Shutdown, false},
+        {supply_Init, false},
+        {supply_RequestRf, true},
+        {supply_RequestGnss, true},
+        {supply_ReleaseRf, true},
+        {supply_ReleaseGnss, false},
+        {supply_ReleaseGnss, false},
+        {supply_RequestBluetooth, true},
+        {supply_RequestGnss, true},
+        {supply_ReleaseGnss, true},
+        {supply_RequestAdc, true},
+        {supply_Shutdown, false},
     };
     for (const auto& row : steps) {
         SCOPED_TRACE(&row - steps);

@@ -251,6 +251,8 @@ TEST(ProgPort, WhatIsWrongIsAnsweredWithItsCodeAndChangesNothing) {
         // Settings for another kind of radio.
         {"x27000000000101", ">"},
         {"ws80040341424300", ">"},
+        {"ws82000000", ">"},  // the part before it has been lost
+        {"", "{C03}\r>"},
         {"e", "{C33}\r>"},
         {"b", ">"},
         {"x05000100010000", ">"},
