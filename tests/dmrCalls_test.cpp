@@ -658,6 +658,20 @@ TEST(DmrCalls, AnAlarmThatNobodyHearsIsRepeatedUnlessItsUserTalksOn) {
     }
 }
 
+// Whoever hasn't acknowledged it by then won't any more.
+TEST(DmrCalls, WhoTalksAWhileBehindHisAlarmIsHeardAtOnce) {
+    const auto alarm = [] {
+        SimController().ask("f20", 100);
+        simDmr_Talk(3900, 6000);
+    };
+    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4600)) << audioPage_Text(); };
+    const auto acknowledgesNone = [](Personality& pages) {
+        pages.set(dmrProfile_emergencyAnswered, SIM_DMR_SETTINGS, 0, 0);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alarm),
+               simDmr_Radio(SIM_DMR_DIRECT, hears, acknowledgesNone)});
+}
+
 TEST(DmrCalls, AnEmergencyAlarmDoesNotWaitUntilOthersHaveTalked) {
     const auto isPolite = [](Personality& pages) {
         pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, 1);

@@ -93,6 +93,7 @@ bool sendAlarm() {
     if (isTakenBySignalling() && self.waits < MOST_WAITS) {
         self.waits++;
         self.isCovered = self.exchange.awaitsAnswer = true;
+        self.exchange.sentMs = osClock_Milliseconds();
         dmrExchange_Await(self.exchange, ALARM_MS);
         return true;
     }

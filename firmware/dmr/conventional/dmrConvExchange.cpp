@@ -37,9 +37,10 @@ bool dmrExchange_Start(DmrExchange& exchange) {
 
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs) {
     exchange.hurryMs = answerMs;
-    const uint64_t dueMs = osClock_Milliseconds() + answerMs;
-    if (exchange.awaitsAnswer && answerMs != 0 && dueMs < exchange.dueMs)
-        dmrExchange_Await(exchange, answerMs);
+    if (!exchange.awaitsAnswer || answerMs == 0) return;
+    const uint64_t nowMs = osClock_Milliseconds();
+    const uint64_t dueMs = std::max(exchange.sentMs + answerMs, nowMs);
+    if (dueMs < exchange.dueMs) dmrExchange_Await(exchange, static_cast<uint32_t>(dueMs - nowMs));
 }
 
 void dmrExchange_Await(DmrExchange& exchange, uint32_t ms) {

@@ -20,8 +20,8 @@ struct DmrExchange : TimeoutHolder {
 
 // False: it wasn't sent, and ended isn't called.
 [[nodiscard]] bool dmrExchange_Start(DmrExchange& exchange);
-// The user waits to speak: it isn't sent again, and is answered within this time or not at all. 0:
-// he waits no longer.
+// The user waits to speak: it isn't sent again, and is answered so soon behind its end or not at
+// all. 0: he waits no longer.
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs);
 // How long it waits for its answer from now on.
 void dmrExchange_Await(DmrExchange& exchange, uint32_t ms);
