@@ -1058,6 +1058,30 @@ TEST(Emergency, ThoseWhoseDmrAlarmsMeetAreAllAcknowledgedAtOnce) {
     EXPECT_FALSE(repeater.hasPrinted("collision  00 00 80")) << "both talk at once";
 }
 
+// His repeater is out of reach, and the radio is in the middle of asking for it.
+TEST(Emergency, IsSeenSoonOnTheChannelThatItsCallerGoesTo) {
+    constexpr uint32_t CALLS_MS = 4000, SOON_MS = 2500;
+    for (const uint32_t goesMs : {8700, 10'500}) {
+        SCOPED_TRACE(goesMs);
+        const auto victim = [goesMs] {
+            SimController port;
+            sim_RunUntil(CALLS_MS);
+            port.send("f20");
+            sim_RunUntil(goesMs);
+            port.ask("g020001", SOON_MS);
+        };
+        const auto colleague = [goesMs] {
+            sim_RunUntil(goesMs);
+            EXPECT_TRUE(simPanel_WaitFor("Emergency", SOON_MS)) << simPanel_Text();
+        };
+        const auto mayChange = [](Personality& pages) {
+            pages.set(emergency_mayChangeChannel, 0, 0, 1);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, victim, mayChange),
+                   simDmr_Radio(SIM_DMR_DIRECT, colleague)});
+    }
+}
+
 // The radios hear nothing of them, and their repeater sends on the same frequencies.
 TEST(Emergency, IsSeenSoonBehindStrangersWithAnotherColourCode) {
     constexpr uint32_t THEIR_COLOUR_CODE = 2, CALLS_MS = 7000, OVER_MS = 15'000, LATE_MS = 3500;

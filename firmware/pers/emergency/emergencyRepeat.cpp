@@ -148,7 +148,7 @@ void onPosition(bool) {
 // requests that wake the repeater. So it is repeated all through its pause.
 bool hasReachedNobody(CallOutcome outcome) {
     if (!isOnDmr() || self.isAnswered || self.calls >= MOST_IN_HASTE) return false;
-    if (outcome != CALL_DONE) return outcome == CALL_FAILED;
+    if (outcome != CALL_DONE) return true;
     const uint16_t settings = dbGet_SignallingOfChannel(emergency_Record().channel);
     return paramDb_ReadField(dmrProfile_emergencyAnswered, settings) != 0;
 }
