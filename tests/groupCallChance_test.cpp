@@ -108,3 +108,41 @@ TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
         sim_TrunkedFleet(SIM_MPT, {member(0), member(1), caller}, {}, seed);
     });
 }
+
+TEST(GroupCallChance, WhoeverTalksBehindACallThatHeWasTooBusyForIsHeard) {
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const SimSite site("mpt");
+        std::mt19937 random(seed);
+        const auto& deed = deeds[random() % 3];  // PTT waits for their end
+        const uint32_t busyMs = CALLS_MS - 1500 + random() % 2000;
+        const uint32_t overMs = TALKS_MS + random() % 1000,
+                       talksMs = overMs + 500 + random() % 4000;
+        SCOPED_TRACE(std::string(deed.name) + " at " + std::to_string(busyMs) + ", talks at " +
+                     std::to_string(talksMs));
+        const auto member = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            Member he{site, 0};
+            sim_RunUntil(busyMs);
+            deed.perform(he);
+            sim_RunUntil(talksMs);
+            panel_Do("talk on");
+            sim_RunUntil(HANGS_UP_MS);
+            panel_Do("talk off");
+        };
+        const auto listener = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(talksMs);
+            EXPECT_GE(heardMs(HANGS_UP_MS), SPEECH_MS) << simPanel_Text();
+        };
+        const auto caller = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(CALLS_MS);
+            app.dial("mpt-1343:90");
+            sim_RunUntil(overMs);
+            radio.send("86");
+            sim_RunUntil(HANGS_UP_MS);
+        };
+        sim_TrunkedFleet(SIM_MPT, {member, listener, caller}, {}, seed);
+    });
+}

@@ -109,7 +109,7 @@ void announce(const MptGrant& grant) {
 }
 
 // False: the user has left this call.
-bool follow(const MptGrant& grant) {
+bool follow(const MptGrant& grant, bool mayBeOver = false) {
     if (hasLeft(grant)) {
         mpt_StartGtcMemory();
         return false;
@@ -117,12 +117,12 @@ bool follow(const MptGrant& grant) {
     if (isOwnRequest() && !isOwnCall()) mpt_GiveWay();
     const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
     mpt_Call().dataCall = grant.gtcData;
-    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) announce(grant);
+    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !mayBeOver) announce(grant);
     mpt_CloseOutgoing();
     mpt_CloseIncoming();
     mpt_ForgetGtc();
     mptPai_SetCallEndMark(false);
-    mpt_EnterPayload(grant.gtcChan, grant.gtcData, grant.gtcMatch);
+    mpt_EnterPayload(grant.gtcChan, grant.gtcData, grant.gtcMatch, mayBeOver);
     if (isTooLate) mpt_ClearDown();
     return true;
 }
@@ -269,6 +269,7 @@ constexpr Procedure procedures[] = {
 }  // namespace
 
 const MptGrant& mpt_Grant() { return self.grant; }
+void mpt_AnnounceGrant() { announce(self.grant); }
 
 void mpt_InitControl() { self = {}; }
 
@@ -296,7 +297,7 @@ bool mpt_FollowLateGrant() {
     if (!isHere || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || !wants(self.grant)) return false;
     mpt_ForgetLateGrant();
-    if (!follow(self.grant)) return false;
+    if (!follow(self.grant, true)) return false;
     mpt_ExpectSpeech();
     return true;
 }

@@ -13,6 +13,7 @@ struct MptGrant {  // of the call
     uint8_t gtcMatch;  // MptAddrMatch
 };
 const MptGrant& mpt_Grant();
+void mpt_AnnounceGrant();  // to the user, of a call that nobody has announced
 
 void mpt_InitControl();
 void mpt_OnControlMessage();  // the one that has just been received

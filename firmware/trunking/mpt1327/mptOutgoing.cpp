@@ -13,6 +13,7 @@
 #include "trunking/mpt1327/mptOutgoingRequest.h"
 #include "trunking/mpt1327/mptRegistration.h"
 #include "trunking/mpt1327/mptTimers.h"
+#include "trunking/mpt1327/mptTraffic.h"
 #include "trunking/mpt1327/mptWithdrawal.h"
 #include "trunking/mptLink/mptAppended.h"
 #include "trunking/system/huntCallEvents.h"
@@ -388,6 +389,8 @@ void ask(const MptOutgoingRequest& what, uint32_t timeLeftMs) {
 }
 
 void start(const std::optional<MptOutgoingRequest>& what) {
+    // The site knows whether that call is over.
+    if (mpt_MayBeOver()) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
     const TrunkAddress own = hunt_GetOwnTrunkAddress();
     if (!what) {
         hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
@@ -482,6 +485,13 @@ void mpt_AskAnew() {
     const MptOutgoingRequest what = self.what;
     mpt_CloseOutgoing();
     ask(what, hunt_TimeLeft());
+}
+
+void mpt_ResumeOutgoing() {
+    const MptOutgoingRequest what = self.what;
+    ask(what, hunt_TimeLeft());
+    mpt_SetCallPhase(MPT_PHASE_OUTGOING);
+    hunt_PostCall();
 }
 
 void mpt_GiveWay() { endByItself(TRUNK_EVENT_CANCELLED); }

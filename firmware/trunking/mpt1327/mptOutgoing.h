@@ -16,6 +16,7 @@ void mpt_CloseOutgoing();  // its request and timers; the phase stays
 // goes out wherever there is service next.
 void mpt_AskAnew();
 void mpt_GiveWay();                       // to another's call
+void mpt_ResumeOutgoing();                // as the radio has looked for its group elsewhere
 void mpt_StopOutgoing(bool isMadeAgain);  // by the call manager, at a site of the other protocol
 
 // Whether a grant that matches like this is the radio's business while it makes a request.

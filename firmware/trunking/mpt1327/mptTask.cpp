@@ -239,7 +239,8 @@ constexpr MsgRow inMptMode[] = {
 void mpt_DispatchMessage(const TaskMessageBody& body) {
     if (osMsg_Dispatch<inAnyMode>(body) || !isMptMode()) return;
     if (osMsg_Dispatch<inMptMode>(body) || dialTones_HandleMessage(body)) return;
-    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) mpt_StartOutgoingRequest(body);
+    const bool isFree = mpt_GetCallPhase() == MPT_PHASE_INACTIVE || mpt_MayBeOver();
+    if (isFree) mpt_StartOutgoingRequest(body);
 }
 
 // --- Start and stop

@@ -43,6 +43,7 @@ constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
 
 struct MptTrafficState {
     bool dataMode;
+    bool mayBeOver;  // until somebody is heard the user knows nothing of this call
     bool barred;
     bool keyed;
     bool sendsTones;      // which needs the transmitter, as PTT does
@@ -222,14 +223,15 @@ void mpt_SendDisconnect() {
 
 void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
            TrunkEvent event = TRUNK_EVENT_CLEARED) {
+    const bool isKnown = !mpt_MayBeOver();
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
-    hunt_SendCallMgrIndicationA(by, reason);
+    if (isKnown) hunt_SendCallMgrIndicationA(by, reason);
     mptPai_SetCallEndMark(true);
     mpt_ResetTrafficChannel();
     mpt_Call().callControl = 0;
     mpt_SetCallPhase(MPT_PHASE_INACTIVE);
     hunt_PostCallEnd(controlChannel);
-    hunt_SendCallMgrEvent(event);
+    if (isKnown) hunt_SendCallMgrEvent(event);
 }
 
 // Nobody has ended such a call. Who calls for help calls again, here or elsewhere.
@@ -253,12 +255,47 @@ void onCallerHasBegun() {
     mpt_UpdateTransmitState();
 }
 
+void mpt_CallNotice(bool again, bool isData, bool heldKeyCounts) {
+    const MptGrant& grant = mpt_Grant();
+    hunt_SendCallMgrTiming(repeatsOf(MPT_MAINT_PTT_ON), repeatsOf(MPT_MAINT_PTT_OFF),
+                           subSig_DecoderActive());
+    hunt_SendCallMgrEvent(again ? TRUNK_EVENT_CHANNEL_CHANGED : TRUNK_EVENT_CONNECTED);
+    if (!again) {
+        hunt_SendCallMgrEvent(heldKeyCounts ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
+    }
+    const bool isCaller = self.call.isCaller;
+    callMgr_TermPostAddressNote(
+        mpt_Address(grant.callPfix, isCaller ? grant.gtcIdent1 : grant.gtcIdent2),
+        (isData ? TERM_CONNECT_DATA : 0) | (isCaller ? TERM_CONNECT_OWN_CALL : 0), false);
+}
+
+void tellOfCall(bool again, bool isData, bool isAnothers) {
+    hunt_SendChannelIsFree(true);
+    if (!again && !(mpt_Grant().gtcMatch & MPT_MATCH_CALLER)) hunt_SendOthersCall();
+    mpt_CallNotice(again, isData, !isAnothers);
+}
+
+void onSomebodyHeard() {
+    if (!std::exchange(self.call.mayBeOver, false)) return;
+    if (!self.call.isCaller) mpt_AnnounceGrant();
+    tellOfCall(false, self.call.dataMode, true);
+}
+
+// The radio's own request for that group has waited meanwhile.
+void askSite() {
+    mptPai_SetCallEndMark(true);
+    mpt_ResetTrafficChannel();
+    hunt_PostCallEnd(0);
+    mpt_ResumeOutgoing();
+}
+
 void onTick() {
     MptTrafficState& call = self.call;
     if (hasRunOut(call.callerBeginsCountdown)) onCallerHasBegun();
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
+        if (mpt_IsReceptionEnabled()) onSomebodyHeard();
         tellCarrier();
         const bool isQuiet = mpt_Call().isSpecialEmergency() && hunt_EmergenciesAreQuiet();
         hunt_PostServiceIndication(call.dataMode || isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL
@@ -266,6 +303,7 @@ void onTick() {
         if (mpt_IsReceptionEnabled()) {
             call.idleCountdown = idleTicks();
         } else if (hasRunOut(call.idleCountdown)) {
+            if (call.mayBeOver && call.isCaller) return askSite();
             mpt_NotifyIncomingEnd();
             hunt_SetReturnToControl(true);  // its site may be out of reach
             return leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
@@ -307,6 +345,7 @@ void onNoTransmit(MptParty party, uint8_t addrMatch) {
 }
 
 void onMaint(const MptReceived& message) {
+    onSomebodyHeard();
     const MptFields& maint = message.fields;
     const MptParty party{maint.pfix, maint.ident1};
     if (maint.oper == MPT_MAINT_PTT_ON || maint.oper == MPT_MAINT_PERIODIC) {
@@ -341,20 +380,6 @@ void onAhy(const MptReceived& message) {
 
 // --- The beginning
 
-void mpt_CallNotice(bool again, bool isData, bool heldKeyCounts) {
-    const MptGrant& grant = mpt_Grant();
-    hunt_SendCallMgrTiming(repeatsOf(MPT_MAINT_PTT_ON), repeatsOf(MPT_MAINT_PTT_OFF),
-                           subSig_DecoderActive());
-    hunt_SendCallMgrEvent(again ? TRUNK_EVENT_CHANNEL_CHANGED : TRUNK_EVENT_CONNECTED);
-    if (!again) {
-        hunt_SendCallMgrEvent(heldKeyCounts ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
-    }
-    const bool isCaller = self.call.isCaller;
-    callMgr_TermPostAddressNote(
-        mpt_Address(grant.callPfix, isCaller ? grant.gtcIdent1 : grant.gtcIdent2),
-        (isData ? TERM_CONNECT_DATA : 0) | (isCaller ? TERM_CONNECT_OWN_CALL : 0), false);
-}
-
 MptTcRole dataRole(uint8_t addrMatch) {
     const uint16_t flags = mpt_Call().incomingWord;
     if (!self.call.isCaller) return addrMatch & MPT_MATCH_OWN ? MPT_TC_CALLED : MPT_TC_GROUP_MEMBER;
@@ -379,17 +404,17 @@ void mpt_InitCallParams() {
 }
 void mpt_SetCallParams(const MptCallParams& params) { self.params = params; }
 
-void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
+void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch, bool mayBeOver) {
+    onSomebodyHeard();
     const bool again = isPayload(), isAnothers = isAnothersGroupCall(addrMatch);
     if (!again) hunt_PostPayloadCall();
     self.call = {.dataMode = isData,
+                 .mayBeOver = mayBeOver,
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
                  .idleCountdown = idleTicks(),
                  .callerBeginsCountdown = !again && isAnothers ? CALLER_BEGINS_TICKS : 0};
-    hunt_SendChannelIsFree(true);
-    if (!again && !(addrMatch & MPT_MATCH_CALLER)) hunt_SendOthersCall();
-    mpt_CallNotice(again, isData, !isAnothers);
+    if (!mayBeOver) tellOfCall(again, isData, isAnothers);
     mpt_Call().dataCall = isData;
     mpt_SetCallPhase(MPT_PHASE_PAYLOAD);
     hunt_SetTrafficChannel(channel);
@@ -406,7 +431,10 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch) {
     }
 }
 
-void mpt_ExpectSpeech() { self.call.idleCountdown = std::min(idleTicks(), LATE_TICKS); }
+void mpt_ExpectSpeech() {
+    const uint32_t ticks = self.call.isCaller ? CALLER_BEGINS_TICKS : LATE_TICKS;
+    self.call.idleCountdown = std::min(idleTicks(), ticks);
+}
 
 void mpt_ReturnToTrafficChannel() {
     mpt_TuneChannel(hunt_GetTrafficChannel(), true);
@@ -515,6 +543,7 @@ void mpt_ResetTrafficChannel() {
     self.call = {};
 }
 
+bool mpt_MayBeOver() { return self.call.mayBeOver && !self.call.isCaller; }
 bool mpt_IsDataMode() { return self.call.dataMode; }
 bool mpt_IsKeyed() { return self.call.keyed || self.call.pendingRelease; }
 bool mpt_IsTransmitBarred() { return self.call.barred; }

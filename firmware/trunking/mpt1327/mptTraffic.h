@@ -15,8 +15,10 @@ struct MptCallParams {      // a site may announce its own
 void mpt_InitCallParams();
 void mpt_SetCallParams(const MptCallParams& params);
 
-// Also for a grant that moves the call, or turns speech into data.
-void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch);
+// Also for a grant that moves the call, or turns speech into data. The user isn't told of one that
+// may be over until somebody is heard.
+void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch, bool mayBeOver = false);
+bool mpt_MayBeOver();
 void mpt_ExpectSpeech();            // soon, in a call that may be over
 void mpt_ReturnToTrafficChannel();  // after somebody else has had the modem
 
