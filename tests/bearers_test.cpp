@@ -355,17 +355,20 @@ TEST(Bearers, AGroupsCallIsHeardThoughTheOfferIsLostOrJoiningRefused) {
 }
 
 TEST(Bearers, OneThatNeverLetsTheRadioInLeavesItsUserTheDisplay) {
-    withRadio([](Scene& scene) {
-        SimBearer& bearer = scene.bearer;
-        scene.takeBearer();
-        callUnheard(bearer, 403, false);
-        uint32_t coveredSeconds = 0;
-        for (uint32_t second = 0; second < 60; second++) {
-            sim_RunFor(999);
-            coveredSeconds += simPanel_Text().find("cancelled") != std::string::npos;
-        }
-        EXPECT_LT(coveredSeconds, 15u);
-    });
+    for (const bool forHelp : {false, true}) {
+        SCOPED_TRACE(forHelp);
+        withRadio([forHelp](Scene& scene) {
+            SimBearer& bearer = scene.bearer;
+            scene.takeBearer();
+            callUnheard(bearer, 403, forHelp);
+            uint32_t coveredSeconds = 0;
+            for (uint32_t second = 0; second < 60; second++) {
+                sim_RunFor(999);
+                coveredSeconds += simPanel_Text().find("cancelled") != std::string::npos;
+            }
+            EXPECT_LT(coveredSeconds, forHelp ? 15u : 4u);
+        });
+    }
 }
 
 TEST(Bearers, AnEmergencyIsPatientWithASlowOneAndNoticesWhenOthersHaveEnded) {

@@ -256,10 +256,13 @@ ExtCallEvent eventOfMembership(Membership membership, CoapCode code) {
     return joins ? EXT_EVENT_JOINED : EXT_EVENT_REFUSAL_TAKEN;
 }
 
-void reportMembership(const SessionRequest& request, ExtCallEvent event) {
+void reportMembership(const SessionRequest& request, ExtCallEvent event, bool isBarred = false) {
     if (event == EXT_EVENT_NONE) return;
     const VoiceReport to = request.report ? request.report : apiBearer_CallVoiceHook;
-    to(request.bearer, {.sessionId = request.sessionId, .event = event, .code = request.code});
+    to(request.bearer, {.sessionId = request.sessionId,
+                        .event = event,
+                        .code = request.code,
+                        .isBarred = isBarred});
 }
 
 void api_VoiceBearerOnMembershipResponse(const ClientResponse& response, uintptr_t argument) {
@@ -267,7 +270,9 @@ void api_VoiceBearerOnMembershipResponse(const ClientResponse& response, uintptr
     const VoiceBearerSession* session = findSession(request.bearer, request.sessionId);
     const bool isReplaced = session && session->laterAnswer && session->laterAnswer != argument;
     if (isReplaced && response.code == COAP_NO_RESPONSE) return;  // it wasn't repeated either
-    reportMembership(request, eventOfMembership(request.membership, response.code));
+    const ExtCallEvent event = eventOfMembership(request.membership, response.code);
+    reportMembership(request, event,
+                     event == EXT_EVENT_NOT_JOINED && !apiClient_MayAskAgain(response));
 }
 
 void api_VoiceBearerSetMembership(const SessionRequest& wanted) {

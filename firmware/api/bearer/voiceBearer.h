@@ -46,6 +46,7 @@ struct CallControlRecord {
     bool connected;
     bool autoAnswer;
     bool talkRequested;  // the PTT key was down at the set-up
+    bool isBarred;       // the bearer would refuse the radio again
     ApiAddress forwardedTo;
 };
 

@@ -321,8 +321,10 @@ void onMembership(const SessionEvent& event) {
             hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
         }
     } else if (self.state == EXT_CALL_ACCEPTING || self.state == EXT_CALL_DECLINING) {
-        // Its caller isn't heard unless the radio asks again.
-        if (self.state == EXT_CALL_ACCEPTING)
+        // Its caller isn't heard unless the radio asks again. Each attempt takes the display from
+        // its user: one that will fail is worth that only for somebody in need.
+        const bool asksAgain = self.current.emergency || !event.record.isBarred;
+        if (self.state == EXT_CALL_ACCEPTING && asksAgain)
             extSession_Reopen(self.bearer, self.current.sessionId, true);
         tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CLEARED);
         extCall_GoToState(EXT_CALL_IDLE);
