@@ -184,17 +184,25 @@ struct Scene {
                 isLossy = true;
                 return note("the site comes or goes");
             case 30: {
-                constexpr const char* paths[] = {"voice/dialler",         "presence",
-                                                 "texts/messages/send",   "texts/messages/received",
-                                                 "voice/sessions",        "network",
-                                                 "statuses/messages/send"};
-                const char* const path = paths[chance() % std::size(paths)];
+                const std::string next = std::to_string(bearer.lastId + 1);
+                const std::string paths[] = {"voice/dialler",
+                                             "presence",
+                                             "texts/messages/send",
+                                             "texts/messages/send/" + next,
+                                             "texts/messages/received",
+                                             "texts/messages/received/" + next,
+                                             "texts/messages/received/" + next + "/content",
+                                             "texts/messages/received/" + next + "/response",
+                                             "voice/sessions",
+                                             "network",
+                                             "statuses/messages/send"};
+                const std::string& path = paths[chance() % std::size(paths)];
                 if (chance() % 2) {
                     bearer.codes[path] = chance() % 2 ? 500 : 503;
                 } else {
                     bearer.codes.clear();
                 }
-                return note(std::string("bearer refuses ") + path);
+                return note("bearer refuses " + path);
             }
             case 31:
                 return note("the other joins " + other.join());

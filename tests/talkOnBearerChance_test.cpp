@@ -79,7 +79,8 @@ struct Scene {
         bearer.type("service on");
         if (bearer.sessionId == 0) return sim_RunFor(3000);
         uint32_t ms = 0;
-        for (; ms < JOINS_MS && !callMgr_HasCall(); ms += 100) sim_RunFor(100);
+        const auto isLeftOut = [&] { return bearer.sessionId != 0 && !callMgr_HasCall(); };
+        for (; ms < JOINS_MS && isLeftOut(); ms += 100) sim_RunFor(100);
         note("is in the call after " + std::to_string(ms));
         EXPECT_LT(ms, JOINS_MS) << "the call passes it by";
     }
