@@ -1177,6 +1177,14 @@ TEST(Bearers, AMessageComesThoughTheBearerFailsAtFirst) {
     }
 }
 
+TEST(Bearers, OneWithoutShortDataLeavesRoomInTheErrorLog) {
+    withRadio([](Scene& scene) {
+        scene.bearer.codes["data/messages/received"] = 501;
+        scene.takeBearer();
+        sim_RunFor(10'000);
+    });
+}
+
 TEST(Bearers, ATerminalThatHangsUpWhileItTalksLetsGoOfTheKey) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -239,6 +239,7 @@ void bearerMsg_OnReceivedList(const ClientResponse& response, uintptr_t argument
     const auto bearer = static_cast<uint32_t>(argument);
     Inbox& inbox = inboxOf(Service, bearer);
     BearerMessageIds listed, known{};
+    if (apiClient_MayAskAgain(response)) return;
     if (!apiClient_ReadIds(response, &listed)) return apiClient_RecordAnswer(response, bearer);
     if (inbox.registration != apiBearer_RegistrationNumber(bearer)) inbox.known = {};
     inbox.registration = apiBearer_RegistrationNumber(bearer);
