@@ -9,6 +9,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
+#include "settings/links.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/zones.h"
@@ -395,6 +396,34 @@ TEST(DmrServices, WhoeverAnswersAnAlertTalksToItsSender) {
     const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(6500)); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, answers),
                simDmr_Radio(SIM_DMR_DIRECT, other)});
+}
+
+// Where nothing is kept, one that nobody has seen doesn't give way to the next.
+TEST(DmrServices, AnAlertIsShownThoughTheOneBeforeHasRungInVain) {
+    const auto alerts = [] {
+        SimController port;
+        for (const uint32_t ms : {2500, 20'000}) {
+            sim_RunUntil(ms);
+            port.send("d912002");
+        }
+        sim_RunUntil(26'000);
+    };
+    const auto sees = [] {
+        const auto isShown = [] { return simPanel_Text().find("Unit 2001") != std::string::npos; };
+        sim_RunUntil(5000);
+        EXPECT_TRUE(isShown()) << simPanel_Text();
+        sim_RunUntil(18'000);
+        EXPECT_FALSE(isShown()) << simPanel_Text();
+        sim_RunUntil(24'000);
+        EXPECT_TRUE(isShown()) << simPanel_Text();
+    };
+    const auto keepsNone = [](Personality& pages) {
+        pages.set(callPort_mode, 0, 0, 4);
+        for (uint16_t record = 0; record < 9; record++)
+            pages.set(callSettings_shownFor, record, 0, 5);
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, sees, keepsNone)});
 }
 
 TEST(DmrServices, ACallWhileAnAnswerIsAwaitedGoesOnBehindItsSpeechButForAnAlarm) {

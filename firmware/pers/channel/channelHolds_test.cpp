@@ -46,6 +46,13 @@ TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
             EXPECT_EQ(talksOn(), 4302u) << "it has been switched off";
         }
     }));
+    Personality forbids = pages_Default();
+    forbids.set(channel_talkAround, REPEATER, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(forbids, [] {
+        ask(ChannelRequest{.entry = REPEATER});
+        ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+        EXPECT_EQ(talksOn(), 4302u);
+    }));
 }
 
 TEST(ChannelHolds, GiveTheUsersChannelBack) {
