@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "pers/interface/channelMessages.h"
+#include "pers/interface/emergencyMessages.h"
 #include "platform/osClock.h"
 #include "settings/dmrChannels.h"
 #include "settings/powerUp.h"
@@ -402,6 +403,12 @@ TEST(Applications, StartAndEndAnEmergency) {
         sim_RunFor(3000);
         EXPECT_FALSE(isActive());
         EXPECT_EQ(app.put(EMERGENCY), "2.01");
+        sim_RunFor(1000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(3000);
+        EXPECT_EQ(app.put(EMERGENCY), "2.01") << "the radio's user has ended the last one";
+        sim_RunFor(1000);
+        EXPECT_TRUE(isActive());
     }));
     Personality pages = pages_Default();
     for (uint16_t profile = 0; profile <= SIM_DMR_PROFILE; profile++)

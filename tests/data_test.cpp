@@ -47,7 +47,8 @@ TEST(ShortData, IsNotAcknowledgedByTheAnswerToSomebodyElse) {
     sim_PlayScript({
         {{{"s0F00002009Hello"}}, 2000, {}},  // nobody has that number
         {{{}, {}, {HELLO}}, 2000, {"", HAS_HELLO, ARRIVED}},
-        {{}, 9000, {"p1D0"}},
+        {{{}, {}, {"s0500002002Hi"}}, 2000, {"", "r14000FF sHi", ARRIVED}},
+        {{}, 7000, {"p1D0"}},
         {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
     });
 }

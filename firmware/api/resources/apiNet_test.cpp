@@ -55,6 +55,11 @@ TEST_F(ApiNet, TellsWhatTheMessagesAddUpTo) {
     } steps[] = {
         {[] { pers_Post(SelectionNotice{.channel = 5}); }, "2 6 0 type 0 /", true},
         {[] { pers_Post(SelectionNotice{.channel = 6}); }, "2 6 0 type 0 /", false},
+        {[] {
+             tellBearer(BEARER_SWITCH_BEGINS, 2, 4, "LTE");
+             tellBearer(BEARER_SWITCH_FAILED, 2, 4, "LTE");
+         },
+         "2 6 0 type 0 /", false},
         {[] { pers_Post(SelectionNotice{.channel = 5, .inScanList = 1}); }, "1 6 0 type 0 /", true},
         {[] { tellBearer(BEARER_AVAILABLE, 0, 1, "Radio"); }, "1 6 0 type 2 Radio/", true},
         {[] { tellDetails(0, CHANNEL_OF_SYSTEM, false, "Fleet"); }, "5 5 0 type 1 Radio/Fleet",
