@@ -1,7 +1,5 @@
 // Two or three people on an analog channel call for help soon after each other, beside colleagues
 // who are silent, talk, or answer. Each is soon seen where the channel has calls, and is heard.
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <functional>
 #include <random>
@@ -11,6 +9,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -116,10 +115,8 @@ struct Person {
 
 TEST(InNeedAnalogChance, EachIsSeenSoonAndHeard) {
     sim_PlaySeeds(4, [](uint32_t seed) {
-        void* memory =
-            mmap(nullptr, sizeof(Scene), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
-        ASSERT_NE(memory, MAP_FAILED);
-        Scene& scene = *static_cast<Scene*>(memory);
+        const FleetMemory<Scene> memory;
+        Scene& scene = *memory.records;
         std::mt19937 fashion(seed);
         const Place& place = places[seed % std::size(places)];
         SCOPED_TRACE(place.name);
@@ -164,6 +161,5 @@ TEST(InNeedAnalogChance, EachIsSeenSoonAndHeard) {
             EXPECT_GT(told.heardMs, HEARD_MS) << who + 1;
         }
         EXPECT_LT(scene.overlapMs, OVERLAP_MS);
-        munmap(memory, sizeof(Scene));
     });
 }
