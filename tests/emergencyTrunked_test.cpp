@@ -1063,6 +1063,24 @@ TEST(TrunkedEmergencies, OutlastThoseOfOthers) {
     }
 }
 
+// Else it would end the call with the first one's.
+TEST(TrunkedEmergencies, ThatBeginTogetherAreBothKnownToTheSite) {
+    const SimSite site("mpt");
+    const auto callsAt = [](uint32_t ms) {
+        return [=](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(ms);
+            app.put(INTENT);
+            radio.listen(3000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall());
+        };
+    };
+    sim_TrunkedFleet(SIM_MPT, {callsAt(10'000), callsAt(10'250)});
+    EXPECT_TRUE(site.hasPrinted("RQE   1/200 to 1/6000"));
+    EXPECT_TRUE(site.hasPrinted("RQE   1/201 to 1/6000"));
+}
+
 // He may have called for help in a call that a colleague had begun.
 TEST(TrunkedEmergencies, AreFollowedByTalkThatTheirCallerHears) {
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {

@@ -508,7 +508,9 @@ bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called) {
 }
 bool mpt_AwaitsGrant(uint8_t addrMatch) {
     const bool isSystemsCall = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER);
-    return isCall() && !isSystemsCall;
+    // Else the site would end the call as soon as the others there need no more help.
+    const bool mayJoin = self.transmitted || !isClass(MPT_CLASS_EMERGENCY);
+    return isCall() && mayJoin && !isSystemsCall;
 }
 bool mpt_IsOutgoingEmergencyPending() { return isOutgoing() && isClass(MPT_CLASS_EMERGENCY); }
 bool mpt_IsOutgoingCancelled() { return isOutgoing() && self.cancel != CANCEL_NONE; }
