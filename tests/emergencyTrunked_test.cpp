@@ -763,6 +763,25 @@ TEST(TrunkedEmergencies, AreShownAlsoAsAColleagueBeginsAnOrdinaryCall) {
     }
 }
 
+// His site grants a colleague's call first, and he joins it at once.
+TEST(TrunkedEmergencies, AreOverForAllAlsoWhereTheSiteHasQueuedThem) {
+    const SimSite site("dmr");
+    const auto calls = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(8000);
+        site.type("answer queue");
+        app.dial("dmr-group:101");
+        sim_RunUntil(11'000);
+        site.type("answer accept");
+        sim_RunUntil(16'000);
+        EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+        sim_RunUntil(20'000);
+        EXPECT_FALSE(callMgr_IsEmergencyCall()) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {calls, needsHelp(9000, 17'000)});
+}
+
 // MPT1327 sites don't tell a group what kind of call it is in.
 TEST(TrunkedEmergencies, AreStillShownToWhoeverHasBeenAway) {
     const SimSite site("dmr");

@@ -440,8 +440,9 @@ void enterLeft() {
     const bool stops = self.stopped;
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
-    if (call.end.leftByUser && !stops && dmrTch_IsOwnHelp()) {
-        // A disconnect is lost where somebody else begins to talk at the same moment.
+    if (call.end.leftByUser && !stops && (dmrTch_IsOwnHelp() || self.grant.answersOwnHelp)) {
+        // A disconnect is lost where somebody else begins to talk at the same moment. A colleague's
+        // call needs none, though the site may have granted the own one since.
         dmrIdle_NoteOwnHelpOver(self.grant.target, call.end.site == SITE_ENDED_CALL);
     } else if (call.end.leftByUser && !stops && !(call.end.timeIsUp && self.grant.emergency)) {
         // Whoever calls for help may do so for longer than others' radios allow: they come back.
