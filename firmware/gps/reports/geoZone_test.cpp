@@ -12,6 +12,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"
+#include "pers/interface/networkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "personality/pages.h"
 #include "settings/position.h"
@@ -196,6 +197,23 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
         EXPECT_EQ(calls, 3u);  // every 10 s, for 25 s
         EXPECT_EQ(driveTo(2, 2, 24'000), "on 1");
         EXPECT_EQ(driveTo(2, 2), "on 3");
+    }));
+}
+
+TEST(GeoZone, CallsAsSoonAsThereIsServiceAgain) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 99}});
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        unsigned calls = 0;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (sim_As<DirectoryCallRequest>(body)) calls++;
+        });
+        pers_Post(NetworkState{.bearerActive = 1, .state = NETWORK_NO_SERVICE});
+        driveTo(1, 1, 8000);
+        EXPECT_EQ(calls, 0u);
+        pers_Post(NetworkState{.bearerActive = 1, .state = NETWORK_IN_SERVICE});
+        sim_RunFor(1000);
+        EXPECT_EQ(calls, 1u);
     }));
 }
 
