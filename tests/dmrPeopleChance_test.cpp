@@ -1,12 +1,13 @@
 // Three or four people on a DMR channel without a site. They talk to their group, to all and to
 // each other, write, check, alert and telephone, often at the same moment; some scan or vote, or
 // change between two channels, which may be both timeslots of the repeater, or encrypt their
-// speech; some fleets have radios with different settings. Whoever talks alone is heard by those
-// whom he talks to, and no text is said to have arrived that hasn't.
+// speech; some fleets have radios with different settings, or report positions. Whoever talks alone
+// is heard by those whom he talks to, and no text is said to have arrived that hasn't.
 #include <random>
 
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
+#include "pers/channel/userChannel.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
@@ -51,6 +52,7 @@ struct Person {
     Table& table;
     unsigned self, people;
     bool haveTelephones;  // the last one is the gateway to them
+    bool reportsPositions;
     SimDmrChannel channel;
     std::mt19937 chance;
     SimController port{};
@@ -81,7 +83,11 @@ struct Person {
         channel = wanted;
         table[self].channel = wanted;
         table[self].cameMs = fleetUser_NowMs();
-        send(wanted == SIM_DMR_DIRECT ? "g020001" : "g020002");
+        const char* command = wanted == SIM_DMR_DIRECT ? "g020001" : "g020002";
+        send(command);
+        if (!reportsPositions) return;
+        // It is refused while a position goes out.
+        for (wait(300); pers_GetUserChannel() != ChannelEntry{wanted}; wait(300)) send(command);
     }
     // At home the same keys lead to other channels.
     void press(const char* key) {
@@ -308,6 +314,14 @@ void choose(Personality& pages, std::mt19937 chance) {
         pages.set(taste.field, taste.record, 0, taste.values[chance() % std::size(taste.values)]);
 }
 
+void reportPositions(Personality& pages) {
+    constexpr uint32_t LIP = 6, KEY = 1;
+    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, LIP);
+    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, KEY);
+    pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+    pages.set(reportTriggers_everySeconds, 0, 0, 10);
+}
+
 void Person::watch(bool on) {
     note(on ? "> scans" : "> scans no longer");
     pers_PostFor(
@@ -381,13 +395,19 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
         const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
         const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
         const bool haveKeys = seed % 4 < 2, haveTelephones = seed % 5 == 4,
-                   haveTastes = seed % 5 == 3;
+                   haveTastes = seed % 5 == 3, reportsPositions = !haveTastes && seed % 3 == 1;
         const SimSite repeater("repeater");
         std::vector<FleetRadio> radios;
         for (unsigned self = 0; self < people; self++) {
             const auto work = [&, self] {
                 std::seed_seq seeds{seed, self};
-                Person he{table, self, people, haveTelephones, channel, std::mt19937(seeds)};
+                Person he{table,
+                          self,
+                          people,
+                          haveTelephones,
+                          reportsPositions,
+                          channel,
+                          std::mt19937(seeds)};
                 table[self].channel = channel;
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
                 he.watchOwnSpeech();
@@ -401,6 +421,7 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
             const bool isGateway = haveTelephones && self == people - 1;
             const auto watches = [=](Personality& pages) {
                 if (haveKeys) putKey(pages);
+                if (reportsPositions) reportPositions(pages);
                 if (haveTastes) choose(pages, std::mt19937(seed + self));
                 if (haveTelephones) pages.set(profile_gateway, SIM_DMR_PROFILE, 0, TELEPHONES);
                 if (isGateway) pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, TELEPHONES);
