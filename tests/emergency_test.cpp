@@ -213,6 +213,24 @@ TEST(Emergency, RepeatsNoCallThatHasHadTheChannelForItself) {
     });
 }
 
+TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
+    onRadio(nullptr, [] {
+        constexpr SceneChannel MDC1200{11};
+        SimController().ask("g040001", 1000);
+        scene_Carrier(MDC1200);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        bool calls = false;
+        for (int overs = 0; overs < 4 && !calls; overs++) {
+            sim_RunFor(4000);
+            scene_Silence(MDC1200);
+            calls = sim_TransmitsWithin(1100);
+            scene_Carrier(MDC1200);
+        }
+        EXPECT_TRUE(calls);
+    });
+}
+
 TEST(Emergency, FollowsItsRequests) {
     constexpr auto countDown = [] {
         osMsg_PostCall(TASK_ID_PERS, [] {

@@ -24,6 +24,9 @@ constexpr uint32_t IN_NEED_MS = 60'000;
 // moment of his own behind it, which others notice within 40 ms: by his number where he has one,
 // else by chance. Before his first words he looks whether others talk.
 constexpr uint32_t YIELD_MS = 200, SLOT_MS = 80, SLOTS = 16, CHANCE_MS = 2000;
+// A call for help has to fit into the pauses of a conversation. So behind the next over whoever was
+// among the last is among the first.
+constexpr uint32_t SLOTS_ON = 7;
 constexpr uint32_t LOOK_MS = 100, LOOK_SPREAD_MS = 300;
 constexpr uint32_t TURN_MARGIN_MS = 2000;  // a carrier that stays for longer may never end
 constexpr uint32_t MOST_TURNS = 3;
@@ -42,6 +45,7 @@ constinit struct {
     uint32_t waitedMs;
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own
     uint32_t yieldMs;   // behind others, on an analog channel
+    uint32_t overs;     // that have kept its calls waiting there
     bool hasSpoken;     // others and their answers come first then
     Other others[3];    // the latest one first
 } self{};
@@ -62,7 +66,12 @@ uint32_t ownAnalogNumber() {
     return static_cast<uint32_t>(strtoul(codes, nullptr, 16));
 }
 
-uint32_t speechYieldMs() { return emergencyTurn_YieldMs() + (self.hasSpoken ? CHANCE_MS : 0); }
+uint32_t yieldMs(uint32_t slotsOn) {
+    const uint32_t number = ownAnalogNumber();
+    if (number == 0) return YIELD_MS + baseLib_Random(CHANCE_MS);
+    return YIELD_MS + SLOT_MS * ((number + number / SLOTS + slotsOn) % SLOTS);
+}
+uint32_t speechYieldMs() { return yieldMs(0) + (self.hasSpoken ? CHANCE_MS : 0); }
 
 // Whoever has missed his turn waits until all others have had theirs.
 bool isOwnTurn() {
@@ -128,11 +137,7 @@ bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs) {
     return waitOnce(timer, 1 + baseLib_Random(SPREAD_MS), mostMs);
 }
 
-uint32_t emergencyTurn_YieldMs() {
-    const uint32_t number = ownAnalogNumber();
-    if (number == 0) return YIELD_MS + baseLib_Random(CHANCE_MS);
-    return YIELD_MS + SLOT_MS * ((number + number / SLOTS) % SLOTS);
-}
+uint32_t emergencyTurn_YieldMs() { return yieldMs(SLOTS_ON * self.overs++); }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
     const uint32_t others = emergencyTurn_OthersInNeed();

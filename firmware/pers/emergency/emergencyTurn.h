@@ -12,7 +12,7 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
-// From the end of an over on an analog channel to the next call or microphone.
+// From the end of an over on an analog channel to the next call for help.
 uint32_t emergencyTurn_YieldMs();
 
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
