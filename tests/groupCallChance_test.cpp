@@ -54,6 +54,14 @@ constexpr struct {
          sim_RunFor(600);
          he.talk();
      }},
+    {"writes twice",
+     [](Member& he) {
+         const std::string first = he.app.sendText(he.other().c_str(), std::string(80, 'x'));
+         for (uint32_t ms = 0; ms < 8000 && he.app.text(first).starts_with("sending"); ms += 20)
+             sim_RunFor(20);
+         sim_RunFor(100);
+         he.app.sendText(he.other().c_str(), "Hello");
+     }},
 };
 
 uint32_t heardMs(uint32_t untilMs) {

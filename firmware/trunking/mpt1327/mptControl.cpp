@@ -78,6 +78,8 @@ bool mayComeLateTo(const MptGrant& grant) {
            mpt_IsInvitationValid(calledOf(grant), false);
 }
 
+void awaitEndOfBusiness() { mpt_StartTimerSeconds(MPT_TIMER_LATE_GRANT, LATE_SECONDS); }
+
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
 
 bool hasLeft(const MptGrant& grant) {
@@ -160,7 +162,7 @@ bool takesGrant(const MptReceived& message) {
     mpt_ForgetLateGrant();
     if (!isWanted && mayComeLateTo(self.grant)) {
         self.site = hunt_GetCurrentSystemNumber();
-        mpt_StartTimerSeconds(MPT_TIMER_LATE_GRANT, LATE_SECONDS);
+        awaitEndOfBusiness();
     }
     if (!isWanted) return false;
     const bool hasSecondHalf =
@@ -300,6 +302,9 @@ bool mpt_FollowLateGrant() {
     if (!follow(self.grant, true)) return false;
     mpt_ExpectSpeech();
     return true;
+}
+void mpt_ReturnToLateGrant() {
+    if (!isOwnRequest()) awaitEndOfBusiness();
 }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 

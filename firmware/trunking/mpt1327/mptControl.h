@@ -23,6 +23,7 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc);
 // At each slot's end. A group's call may have begun while the radio had a text, a status or another
 // call to attend to.
 bool mpt_FollowLateGrant();
+void mpt_ReturnToLateGrant();  // behind a message, unless that is for the same group
 void mpt_ForgetLateGrant();
 
 // The user has left a group's call: its repeated grants don't bring the radio back.

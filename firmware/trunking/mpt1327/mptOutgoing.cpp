@@ -8,6 +8,7 @@
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptControl.h"
 #include "trunking/mpt1327/mptIncoming.h"
 #include "trunking/mpt1327/mptMessaging.h"
 #include "trunking/mpt1327/mptOutgoingRequest.h"
@@ -390,7 +391,8 @@ void ask(const MptOutgoingRequest& what, uint32_t timeLeftMs) {
 
 void start(const std::optional<MptOutgoingRequest>& what) {
     // The site knows whether that call is over.
-    if (mpt_MayBeOver()) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+    const bool mayMissCall = mpt_MayBeOver();
+    if (mayMissCall) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
     const TrunkAddress own = hunt_GetOwnTrunkAddress();
     if (!what) {
         hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
@@ -411,6 +413,7 @@ void start(const std::optional<MptOutgoingRequest>& what) {
     call.dataCall = what->isDataCall;
     call.alertPending = false;
     mpt_SetCallPhase(MPT_PHASE_OUTGOING);
+    if (mayMissCall && !isCall()) mpt_ReturnToLateGrant();
     hunt_PostCall();
     hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
 }
