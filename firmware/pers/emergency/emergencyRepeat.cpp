@@ -66,6 +66,7 @@ constinit struct {
     EmergRepeatState state;
     uint64_t startMs;
     uint32_t calls;
+    uint32_t overs;  // that have kept them waiting on an analog channel
     bool wasOnAir;
     uint32_t waitMs;      // that remain behind the timer
     bool isCovered;       // others have talked, too, while the latest call went out
@@ -241,7 +242,7 @@ void emergRepeat_OnTimerMessage() {
         if (!dataMode_IsOn() || sinceMs >= LONGEST_CALL_MS || !hasTimeForOthers())
             return emergRepeat_SendOne();
         const auto restMs = static_cast<uint32_t>(LONGEST_CALL_MS - sinceMs);
-        return osTimer_Start(self.timer, restMs + emergencyTurn_YieldMs());
+        return osTimer_Start(self.timer, restMs + emergencyTurn_YieldMs(self.overs++));
     }
     if (self.state == ER_LOOKS) {
         look();
@@ -277,7 +278,7 @@ void emergRepeat_OnChannelFree() {
     if (!starts && !(waits && isInHaste())) return;
     if (waits) self.state = ER_WAITING;
     const uint32_t onDmrMs = YIELD_MS + baseLib_Random(SPREAD_MS);
-    osTimer_Start(self.timer, isOnDmr() ? onDmrMs : emergencyTurn_YieldMs());
+    osTimer_Start(self.timer, isOnDmr() ? onDmrMs : emergencyTurn_YieldMs(self.overs++));
 }
 
 void emergRepeat_OnSpeech() {

@@ -45,7 +45,6 @@ constinit struct {
     uint32_t waitedMs;
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own
     uint32_t yieldMs;   // behind others, on an analog channel
-    uint32_t overs;     // that have kept its calls waiting there
     bool hasSpoken;     // others and their answers come first then
     Other others[3];    // the latest one first
 } self{};
@@ -137,7 +136,7 @@ bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs) {
     return waitOnce(timer, 1 + baseLib_Random(SPREAD_MS), mostMs);
 }
 
-uint32_t emergencyTurn_YieldMs() { return yieldMs(SLOTS_ON * self.overs++); }
+uint32_t emergencyTurn_YieldMs(uint32_t overs) { return yieldMs(SLOTS_ON * overs); }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
     const uint32_t others = emergencyTurn_OthersInNeed();

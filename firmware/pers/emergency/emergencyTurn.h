@@ -12,8 +12,9 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
-// From the end of an over on an analog channel to the next call for help.
-uint32_t emergencyTurn_YieldMs();
+// From the end of an over on an analog channel to the next call for help, which so many overs have
+// kept waiting before.
+uint32_t emergencyTurn_YieldMs(uint32_t overs);
 
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
 void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
