@@ -49,6 +49,11 @@ struct Scene {
         ASSERT_EQ(bearer.choose(), "2.04");
         ASSERT_TRUE(bearer.await("taken"));
     }
+    void callAndTalk() {
+        app.dial("dmr-unit:9001");
+        app.put(INTENT);
+        EXPECT_TRUE(bearer.await("talk"));
+    }
     std::string preferred() { return sim_Decoded<api_BearerPreference>(app.get(PREFERENCE)).id; }
     bool hasService() {
         return sim_Decoded<api_RadioNetworkStatus>(app.get("network/v0")).sub_detail == 1;
@@ -220,9 +225,7 @@ TEST(Bearers, TheLastingChoiceOutlivesApplicationAndRadio) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
-        app.dial("dmr-unit:9001");
-        app.put(INTENT);
-        EXPECT_TRUE(bearer.await("talk"));
+        scene.callAndTalk();
         bearer.isSilent = true;
         sim_RunFor(22'000);
         EXPECT_FALSE(callMgr_HasCall());
@@ -615,9 +618,7 @@ TEST(Bearers, OneThatHasHungForAMomentGrantsTalkAsBefore) {
         sim_RunFor(3000 + REPEATED_MS);
         bearer.isSilent = false;
         sim_RunFor(10'000);
-        app.dial("dmr-unit:9001");
-        app.put(INTENT);
-        EXPECT_TRUE(bearer.await("talk"));
+        scene.callAndTalk();
         EXPECT_FALSE(bearer.await("talk over"));
         app.del(INTENT);
         EXPECT_TRUE(bearer.await("talk over"));
@@ -1148,9 +1149,7 @@ TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
-        app.dial("dmr-unit:9001");
-        app.put(INTENT);
-        EXPECT_TRUE(bearer.await("talk"));
+        scene.callAndTalk();
         bearer.codes["voice/talk/intent"] = 503;
         app.del(INTENT);
         sim_RunFor(1000);

@@ -90,15 +90,7 @@ struct Person {
             look();
         }
     }
-    // Whoever hears somebody lets him finish.
-    void talk(uint32_t ms) {
-        while (hears() && fleetUser_NowMs() < END_MS) waitUntil(fleetUser_NowMs() + 300);
-        note("> talks");
-        panel_Do("key talk down");
-        waitUntil(fleetUser_NowMs() + ms);
-        panel_Do("key talk up");
-        note("> ends");
-    }
+    void talk(uint32_t ms) { fleetUser_Talk(*this, ms, END_MS); }
     void callForHelp(uint32_t atMs) {
         waitUntil(atMs);
         note("> calls for help");

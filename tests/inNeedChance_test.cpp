@@ -44,6 +44,7 @@ struct Person {
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     bool isInNeed() const { return self < scene.inNeed; }
     void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
+    bool hears() const { return audioPage_Text().find("DMR") != std::string::npos; }
     uint32_t freeMs() const { return fleetUser_NowMs() - scene.talkMs; }
 
     void overhear(const TaskMessageBody& body) {
@@ -88,8 +89,7 @@ struct Person {
         }
         if (isInNeed() || talkers != 1) return;
         Told& told = scene.people[last];
-        if (told.heardMs == 0 && audioPage_Text().find("DMR") != std::string::npos)
-            told.heardMs = freeMs();
+        if (told.heardMs == 0 && hears()) told.heardMs = freeMs();
     }
     void waitUntil(uint32_t ms) {
         while (fleetUser_NowMs() < ms) {
@@ -97,16 +97,7 @@ struct Person {
             look();
         }
     }
-    // Whoever hears somebody lets him finish.
-    void talk(uint32_t ms) {
-        while (audioPage_Text().find("DMR") != std::string::npos && fleetUser_NowMs() < END_MS)
-            waitUntil(fleetUser_NowMs() + 300);
-        note("> talks");
-        panel_Do("key talk down");
-        waitUntil(fleetUser_NowMs() + ms);
-        panel_Do("key talk up");
-        note("> ends");
-    }
+    void talk(uint32_t ms) { fleetUser_Talk(*this, ms, END_MS); }
     void callForHelp(uint32_t atMs) {
         waitUntil(atMs);
         note("> calls for help");

@@ -4,6 +4,7 @@
 #include <optional>
 #include <random>
 
+#include "sim/board/panel.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -51,3 +52,14 @@ uint32_t fleetUser_NowMs();
 void fleetUser_Note(unsigned unit, const std::string& what);  // with DIARY=1, who does what
 FleetPlace fleetUser_Place();
 std::string fleetUser_AddressOf(unsigned unit);  // there, for an application
+
+// A test's person talks for so long. Whoever hears somebody lets him finish first.
+template <class Person>
+void fleetUser_Talk(Person& he, uint32_t ms, uint32_t endMs) {
+    while (he.hears() && fleetUser_NowMs() < endMs) he.waitUntil(fleetUser_NowMs() + 300);
+    he.note("> talks");
+    panel_Do("key talk down");
+    he.waitUntil(fleetUser_NowMs() + ms);
+    panel_Do("key talk up");
+    he.note("> ends");
+}
