@@ -233,8 +233,8 @@ void extTrunk_OnSlotGranted(const uintptr_t*) {
 }
 
 void extTrunk_OnSlotLost(const uintptr_t*) {
+    complete(false);  // releases the slot where that ends the change
     pers_PostSlotStepAside(&self.slot);
-    complete(false);
 }
 
 void extTrunk_OnSlotDenied(const uintptr_t*) {
