@@ -1273,6 +1273,39 @@ TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     });
 }
 
+TEST(Bearers, ATextThatIsOnItsWayKeepsNobodyFromTalkingOrListening) {
+    const auto writes = [] {
+        user_Chooses("Texts/New text");
+        user_Presses("4 6 right");
+        user_Chooses("Send/Number");
+        user_Presses("9 0 0 1 right");
+        user_Waits(2000);
+        EXPECT_EQ(simPanel_Text(), "Sending data / 9001 / Cancel");
+    };
+    withRadio([&](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delivers = false;
+        writes();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered", 2000));
+        bearer.type("hangup");
+        user_Waits(10'000);
+
+        writes();
+        user_Does("talk on");
+        EXPECT_EQ(bearer.printed(3000), "call over, call to dmr-group:101, talk");
+        user_Does("talk off");
+        app.hangUp();
+        user_Waits(10'000);
+
+        writes();
+        bearer.withdraw();
+        user_Waits(8000);
+        EXPECT_EQ(bearerSel_GetActive(), BEARER_OWN);
+    });
+}
+
 TEST(Bearers, TheComputerAtTheDataPortHearsOfTheRadiosOwnSounds) {
     withRadio([](Scene& scene) {
         SimInterface computer("10.0.0.2");

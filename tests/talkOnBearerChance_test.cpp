@@ -10,7 +10,7 @@
 #include "sim/testing/simBearer.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
-#include "trunking/calls/callEvents.h"
+#include "trunking/bearers/extCall.h"
 
 namespace {
 
@@ -20,6 +20,7 @@ constexpr uint32_t JOINS_MS = 30'000;  // whoever was refused some times waits l
 struct Scene {
     std::mt19937 chance;
     const char* groupCall;
+    const char* partner;
     SimApplication app{};
     SimBearer bearer{};
 
@@ -51,6 +52,14 @@ struct Scene {
         bearer.type(line);
     }
 
+    void comesIn(uint32_t soonMs) {
+        uint32_t ms = 0;
+        const auto isLeftOut = [&] { return bearer.sessionId != 0 && !extCall_IsActive(); };
+        for (; ms < soonMs && isLeftOut(); ms += 100) sim_RunFor(100);
+        note("is in the call after " + std::to_string(ms));
+        EXPECT_LT(ms, soonMs) << "the call passes it by";
+    }
+
     void fail() {
         const std::string membership =
             "voice/sessions/" + std::to_string(bearer.lastId + chance() % 2) + "/membership";
@@ -78,11 +87,20 @@ struct Scene {
         bearer.codes.clear();
         bearer.type("service on");
         if (bearer.sessionId == 0) return sim_RunFor(3000);
-        uint32_t ms = 0;
-        const auto isLeftOut = [&] { return bearer.sessionId != 0 && !callMgr_HasCall(); };
-        for (; ms < JOINS_MS && isLeftOut(); ms += 100) sim_RunFor(100);
-        note("is in the call after " + std::to_string(ms));
-        EXPECT_LT(ms, JOINS_MS) << "the call passes it by";
+        comesIn(JOINS_MS);
+    }
+
+    void write() {
+        bearer.delivers = chance() % 2;
+        bearer.type("hangup");
+        sim_RunFor(1500);
+        note(bearer.delivers ? "writes" : "writes to somebody who is off");
+        app.sendText(partner, "Hi");
+        sim_RunFor(chance() % 2000);
+        if (chance() % 2) return;
+        note("is called");
+        bearer.type(groupCall);
+        comesIn(HEARD_MS);
     }
 
     void takeTurn() {
@@ -92,6 +110,7 @@ struct Scene {
         };
         if (chance() % 2) happen();
         if (chance() % 4 == 0) fail();
+        if (chance() % 4 == 0) write();
         pause();
         note("key down");
         panel_Do("talk on");
@@ -143,8 +162,10 @@ TEST(TalkOnBearerChance, WhoeverPressesPttIsHeardAndWhoeverLetsGoIsSilent) {
         Personality pages = pages_Default();
         sim_PutIntoSystem(pages, system);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-            Scene{std::mt19937(seed), system == SIM_DMR ? "call 101" : "call 14192"}.play(
-                seed % 2 ? 0 : 5);
+            const bool isDmr = system == SIM_DMR;
+            Scene scene{std::mt19937(seed), isDmr ? "call 101" : "call 14192",
+                        isDmr ? "dmr-unit:9001" : "mpt-unit:8393"};
+            scene.play(seed % 2 ? 0 : 5);
         }));
     });
 }

@@ -11,7 +11,8 @@ using std::to_string;
 
 constexpr uint32_t TALK_SILENT = 1, TALK_TALKING = 3;
 constexpr uint32_t RINGING = 180, CONNECTED = 200, OVER = 487;
-constexpr int32_t MESSAGE_RECEIVED = 5, MESSAGE_ANSWERED = 7, RESPONSE_TAKEN = 1;
+constexpr int32_t MESSAGE_ON_ITS_WAY = 1, MESSAGE_RECEIVED = 5, MESSAGE_ANSWERED = 7;
+constexpr int32_t RESPONSE_TAKEN = 1;
 constexpr uint32_t IDS_KEPT = 20;  // calls and sent messages can be read for so many further ones
 const char* const services[] = {"statuses", "texts", "data"};
 
@@ -226,7 +227,7 @@ void deliverStatus(ExampleBearer& self, uint32_t status) {
     deliver(self, "statuses", example_Encode(message), "");
 }
 
-// From the radio: it has arrived at once.
+// From the radio: it has arrived at once, if the partner is there.
 ExampleAnswer takeMessage(ExampleBearer& self, const string& service, const string& payload) {
     if (!self.hasService) return {503};
     const string path = service + "/messages/send/" + to_string(newId(self));
@@ -235,6 +236,10 @@ ExampleAnswer takeMessage(ExampleBearer& self, const string& service, const stri
         self.print(string("status to ") + sent.to + ": " + to_string(sent.status));
         show(self, path, example_Encode(api_StatusMessage{true, MESSAGE_RECEIVED}));
         if (!sent.has_origin) deliverStatus(self, sent.status);
+        return {201, "", path};
+    }
+    if (!self.delivers) {
+        show(self, path, example_Encode(api_BearerMessageInfo{true, MESSAGE_ON_ITS_WAY}));
         return {201, "", path};
     }
     show(self, path, example_Encode(api_BearerMessageInfo{true, MESSAGE_ANSWERED}));

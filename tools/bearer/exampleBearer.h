@@ -40,6 +40,7 @@ struct ExampleBearer {
     bool hasService = true;
     uint32_t networkType = 3;
     uint32_t partnerAnswers = 200;  // to a call; 486: he is busy
+    bool delivers = true;           // texts to him; otherwise they stay on their way
     uint32_t lastId = 0;
     uint32_t sessionId = 0;  // 0: no call
     api_SessionInfo session{};

@@ -4,9 +4,12 @@
 
 #include "api/bearer/bearerMsg.h"
 #include "platform/BaseLibrary/stateTable.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/bearers/extBearer.h"
 #include "trunking/bearers/extCfg.h"
 #include "trunking/bearers/extQueue.h"
+#include "trunking/calls/trunkedKeys.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {
@@ -25,7 +28,8 @@ enum : int {
     ERROR_PARTY_KIND = 884,
 };
 
-constexpr uint32_t RESULT_MS = 32'000;
+constexpr uint32_t TICK_MS = 1000;
+constexpr uint32_t RESULT_SECONDS = 32, RESULT_SECONDS_FOR_TALKER = 3;
 
 // A text is UTF-8 at the bearer, and coded as for the air at the call manager.
 struct TextCoding {
@@ -69,8 +73,12 @@ enum SendEvent : uint8_t {
     TX_EVENTS
 };
 
+void onTick(TimeoutHolder*);
+
 constinit struct {
     Machine machine;
+    TimeoutHolder tick = {.callback = onTick};
+    uint32_t seconds;                 // since it was sent
     const ShortDataRequest* request;  // while it is being sent
     bool isAtBearer;
     BearerMessageService service;
@@ -84,7 +92,16 @@ constinit struct {
 
 void step(SendEvent event) { machine_Step(self.machine, event); }
 
+// Whoever wants to talk doesn't wait for somebody else to receive a text.
+void onTick(TimeoutHolder*) {
+    const uint32_t most = txKey_AnyPressedWithOption() ? RESULT_SECONDS_FOR_TALKER : RESULT_SECONDS;
+    if (++self.seconds >= most || !extBearer_IsReady(bearerSel_GetActive()))
+        return step(ON_TIMEOUT);
+    baseLib_TimeoutArm(&self.tick, TICK_MS);
+}
+
 void reset() {
+    baseLib_TimeoutCancel(&self.tick);
     self.isAtBearer = false;
     self.result = BEARER_RESULT_UNKNOWN;
 }
@@ -119,7 +136,8 @@ bool fillContent(const TrunkDataBlock& block, BearerContent* content) {
 void send() {
     const ShortDataRequest& request = *self.request;
     hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
-    extQueue_Await(EXT_JOB_MESSAGE_RESULT, RESULT_MS, [](ExtJobId) { step(ON_TIMEOUT); });
+    self.seconds = 0;
+    baseLib_TimeoutArm(&self.tick, TICK_MS);
     BearerMessage message = {.to = extAddr_FromTrunk(request.calledAddress, request.callFlags)};
     if (!fillContent(request.dataBlock, &message.content)) {
         self.result = BEARER_RESULT_NOT_SUPPORTED;
@@ -253,13 +271,19 @@ void extMsgTx_Stop() {
 
 void extMsgTx_Send(const ShortDataRequest& request) {
     if (extQueue_IsOverdue()) return;  // its sender has been told of a failure
-    if (!self.machine.table) return hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);  // a stop came first
+    // A stop came first, or the last one isn't over.
+    if (!self.machine.table || self.machine.state != TX_IDLE)
+        return hunt_SendCallMgrEvent(TRUNK_EVENT_FAILED);
     self.request = &request;
     step(ON_REQUEST);
     self.request = nullptr;
 }
 
-void extMsgTx_Cancel() { step(ON_CANCEL); }
+bool extMsgTx_Cancel() {
+    if (!self.machine.table || self.machine.state != TX_WAITING) return false;
+    step(ON_CANCEL);
+    return true;
+}
 
 void extMsgRx_Start() {
     bearerMsg_SetDeliveryHook(BEARER_TEXTS, extMsgRx_OnText);

@@ -5,8 +5,8 @@
 
 void extMsgTx_Start();
 void extMsgTx_Stop();
-void extMsgTx_Send(const ShortDataRequest& request);  // as a job; it awaits its result
-void extMsgTx_Cancel();
+void extMsgTx_Send(const ShortDataRequest& request);  // as a job
+bool extMsgTx_Cancel();                               // false: no text is on its way
 
 void extMsgRx_Start();
 void extMsgRx_Stop();

@@ -7,9 +7,9 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "trunking/bearers/extCfg.h"
+#include "trunking/bearers/extMessages.h"
 #include "trunking/bearers/extQueue.h"
 #include "trunking/bearers/extSession.h"
-#include "trunking/bearers/extTrunk.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -142,7 +142,7 @@ void onLost(const uintptr_t*) {
     if (self.state != OFFER_REPORTED) return;
     self.state = OFFER_LOST_SLOT;
     baseLib_TimeoutArm(&self.slotTimer, GIVE_WAY_MS);
-    extTrunk_CancelMessages();
+    extMsgTx_Cancel();
     extCall_PostEnd(EXT_END_BY_RADIO);
 }
 

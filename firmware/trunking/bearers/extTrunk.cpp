@@ -58,7 +58,7 @@ void gated(Payload... payload) {
 }
 
 void extTrunk_Release() {
-    if (extTrunk_CancelMessages()) return;
+    if (extMsgTx_Cancel()) return;
     if (!extCall_IsActive()) extStatus_Cancel();  // or the call is to end, not what goes beside it
     extDivert_Abandon();
     extCall_PostEnd(EXT_END_BY_RADIO);
@@ -127,7 +127,7 @@ void finishStop() {
 }
 
 void extTrunk_Stop(SignallingStop) {
-    extTrunk_CancelMessages();
+    extMsgTx_Cancel();
     extQueue_Post<stopOffering>(EXT_JOB_STOP_TALKING);
     extQueue_Post<extCall_StopCall>(EXT_JOB_STOP_CALL);
     extQueue_Post<finishStop>(EXT_JOB_STOP);
@@ -315,10 +315,4 @@ void extTrunk_OnBearerChange(GateStep step, BearerChooser chooser, GateCompletio
             if (completion) completion(step, true);
             return;
     }
-}
-
-bool extTrunk_CancelMessages() {
-    if (!extQueue_IsAwaiting(EXT_JOB_MESSAGE_RESULT)) return false;
-    extMsgTx_Cancel();
-    return true;
 }

@@ -15,5 +15,3 @@ enum GateStep : uint32_t {
 };
 using GateCompletion = void (*)(GateStep step, bool isDone);  // may be null
 void extTrunk_OnBearerChange(GateStep step, BearerChooser chooser, GateCompletion completion);
-
-bool extTrunk_CancelMessages();  // a text that holds up the queue; false: there is none

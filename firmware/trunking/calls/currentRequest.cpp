@@ -47,10 +47,7 @@ void onEventBeside(TrunkEvent event, TrunkRequestKind kind) {
 // Such a call asks for its first over together with the call. An emergency talks by itself.
 bool isKeyedOnBearer(const TrunkCallRecord& record) {
     if (!callMgr_GetStartRecord().callControlCapable) return false;
-    if (record.displayFlagsA & TRUNK_EXTENSION_ON) return true;
-    const uint32_t key = txKey_BestSource();
-    return key != TALK_KEY_NONE &&
-           paramDb_ReadField(transmitKey_callOption, static_cast<uint16_t>(key));
+    return (record.displayFlagsA & TRUNK_EXTENSION_ON) || txKey_AnyPressedWithOption();
 }
 
 }  // namespace
