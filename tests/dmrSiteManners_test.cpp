@@ -81,22 +81,27 @@ TEST(DmrSiteManners, ARequestThatTheSiteDoesNotKnowIsGivenUp) {
                      [](Personality& pages) { pages.set(numbering_sendsGroups, SIM_DMR, 0, 1); });
 }
 
-// An interval of 0 s to look for a better site means that the radio doesn't.
-TEST(DmrSiteManners, WithoutABackgroundHuntEachCallIsHeard) {
-    const SimSite one("dmr"), two("dmr", 2);
-    const auto part = [&](TrunkedRadio& radio) {
-        for (int calls = 0; calls < 4; calls++) {
-            for (const SimSite* site : {&one, &two}) site->type("call 101");
-            radio.listen(1500);
-            EXPECT_NE(simDmr_Whereabouts().find("in a call"), std::string::npos);
-            for (const SimSite* site : {&one, &two}) site->type("clear");
-            radio.listen(1500);
-        }
-    };
-    simDmr_Calls(one, {part}, [](Personality& pages) {
-        pages.set(huntingOptions_betterSite, SIM_DMR, 0, 1);
-        pages.set(huntingOptions_background, SIM_DMR, 0, 1);
-        pages.set(hunting_backgroundEvery, SIM_DMR, 0, 0);
-        pages.set(hunting_backgroundSlots, SIM_DMR, 0, 6);
-    });
+// An interval of 0 s to look for a better site means that the radio doesn't. A look of 3 slots is
+// shorter than the time in which a site tells of a call.
+TEST(DmrSiteManners, WhoLooksForABetterSiteForAMomentOrNeverHearsEachCall) {
+    for (const auto& [everySeconds, slots] : {std::pair{0, 6}, {1, 3}}) {
+        SCOPED_TRACE(everySeconds);
+        const SimSite one("dmr"), two("dmr", 2);
+        two.type("level -90");
+        const auto part = [&](TrunkedRadio& radio) {
+            for (int calls = 0; calls < 12; calls++) {
+                one.type("call 101");
+                radio.listen(700);
+                EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call") << calls;
+                one.type("clear");
+                radio.listen(800 + calls * 50);
+            }
+        };
+        simDmr_Calls(one, {part}, [=](Personality& pages) {
+            pages.set(huntingOptions_betterSite, SIM_DMR, 0, 1);
+            pages.set(huntingOptions_background, SIM_DMR, 0, 1);
+            pages.set(hunting_backgroundEvery, SIM_DMR, 0, everySeconds);
+            pages.set(hunting_backgroundSlots, SIM_DMR, 0, slots);
+        });
+    }
 }

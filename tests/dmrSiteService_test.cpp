@@ -399,7 +399,7 @@ TEST(DmrSiteService, ItFindsAStrongerSiteWhenAdvisedToOrInTheBackground) {
             pages.set(huntingOptions_voteMargin, SIM_DMR, 0, 6);
             pages.set(huntingOptions_background, SIM_DMR, 0, byItself);
             pages.set(hunting_backgroundEvery, SIM_DMR, 0, 5);
-            pages.set(hunting_backgroundSlots, SIM_DMR, 0, 20);
+            pages.set(hunting_backgroundSlots, SIM_DMR, 0, 3);
         });
         EXPECT_EQ(one.timesPrinted(REGISTERS), 1u);
     }
