@@ -750,6 +750,20 @@ TEST(Bearers, WhoeverPressesPttAsHeIsLetIntoAGroupsCallIsHeard) {
     });
 }
 
+TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.partnerAnswers = 180;
+        app.dial("dmr-unit:9001");
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        bearer.partnerLiftsUp();
+        EXPECT_TRUE(bearer.await("talk", 1000));
+        panel_Do("talk off");
+    });
+}
+
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_groupLists, 0, 0, 1);

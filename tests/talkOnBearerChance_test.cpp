@@ -103,6 +103,25 @@ struct Scene {
         comesIn(HEARD_MS);
     }
 
+    // Whoever talks as soon as the other one answers is heard at once.
+    void call() {
+        bearer.type("hangup");
+        sim_RunFor(1500);
+        note("dials");
+        bearer.partnerAnswers = 180;
+        app.dial(partner);
+        bearer.partnerAnswers = 200;
+        sim_RunFor(chance() % 2000);
+        note("key down while it rings");
+        panel_Do("talk on");
+        sim_RunFor(chance() % 2000);
+        note("is answered");
+        bearer.partnerLiftsUp();
+        EXPECT_LT(awaitTalk(true), HEARD_MS) << "isn't heard";
+        panel_Do("talk off");
+        sim_RunFor(1000);
+    }
+
     void takeTurn() {
         constexpr uint32_t pauses[] = {0, 50, 300, 1000, 3000};
         const auto pause = [&] {
@@ -111,6 +130,7 @@ struct Scene {
         if (chance() % 2) happen();
         if (chance() % 4 == 0) fail();
         if (chance() % 4 == 0) write();
+        if (bearer.lossPercent == 0 && chance() % 4 == 0) call();
         pause();
         note("key down");
         panel_Do("talk on");
@@ -164,7 +184,7 @@ TEST(TalkOnBearerChance, WhoeverPressesPttIsHeardAndWhoeverLetsGoIsSilent) {
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
             const bool isDmr = system == SIM_DMR;
             Scene scene{std::mt19937(seed), isDmr ? "call 101" : "call 14192",
-                        isDmr ? "dmr-unit:9001" : "mpt-unit:8393"};
+                        isDmr ? "dmr-unit:9001" : "mpt-1343:41"};
             scene.play(seed % 2 ? 0 : 5);
         }));
     });

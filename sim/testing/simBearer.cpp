@@ -169,6 +169,15 @@ void SimBearer::typeAnything() {
     type(all[random() % std::size(all)]);
 }
 
+void SimBearer::partnerLiftsUp() {
+    constexpr uint32_t RINGS = 180, CONNECTED = 200;
+    if (sessionId == 0 || session.progress != RINGS || !session.incoming) return;
+    session.progress = CONNECTED;
+    const std::string path = "voice/sessions/" + std::to_string(sessionId);
+    resources[path].payload = example_Encode(session);
+    changed(path);
+}
+
 std::string SimBearer::printed(uint32_t afterMs) {
     sim_RunFor(afterMs);
     std::string all;

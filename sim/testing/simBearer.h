@@ -15,7 +15,8 @@ struct SimBearer : ExampleBearer {
     std::string choose(bool lasting = true);
     std::string withdraw();
 
-    void typeAnything();  // a line, by chance
+    void typeAnything();    // a line, by chance
+    void partnerLiftsUp();  // after `partnerAnswers` was 180: he rings
 
     std::string printed(
         uint32_t afterMs = 1500);  // its lines since the last time: "talk, talk over"

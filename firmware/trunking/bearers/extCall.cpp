@@ -247,13 +247,10 @@ void release(ExtEndReason reason) {
 
 // --- A call's set-up
 
-// An emergency opens the microphone itself, whatever has become of the user's key.
-bool talksWhenConnected() { return self.current.talkRequested || self.current.emergency; }
-
-void tellConnected(bool talks) {
+void tellConnected() {
     hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
     extCall_GoToState(EXT_CALL_CONNECTED);
-    if (talks) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
     if (!self.grantPending) return;
     if (self.current.talkRequested) return baseLib_TimeoutArm(&self.grantTimer, GRANT_KEPT_MS);
     self.grantPending = false;
@@ -261,14 +258,13 @@ void tellConnected(bool talks) {
 }
 
 void connect(const SessionEvent& event) {
-    const bool talks = talksWhenConnected();
     if (!event.record.originatedHere) {  // the dial has led into a call that was under way
         CallControlRecord joined = event.record;
         joined.connected = true;
         joined.talkRequested = self.current.talkRequested;
         extOffer_Report(event.bearer, joined, true);
     }
-    tellConnected(talks);
+    tellConnected();
 }
 
 void failSetUp(const CallControlRecord& record) {
@@ -393,7 +389,7 @@ void onTalker(const SessionEvent& event) {
     if (extAddr_IsTrunkUnit(talker.scheme) && talker.number == dbGet_OwnSystemAddress()) return;
     if (self.state == EXT_CALL_WAITING) {
         sysErr_Record(ERROR_TALKER_BEFORE_CONNECTED, talker.number);
-        tellConnected(talksWhenConnected());
+        tellConnected();
     } else if (self.state != EXT_CALL_CONNECTED && self.state != EXT_CALL_RECEIVING &&
                !isTalking(self.state)) {
         sysErr_Record(ERROR_TALKER_OUT_OF_TURN, self.state);
