@@ -764,6 +764,23 @@ TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
     });
 }
 
+TEST(Bearers, WhoeverListensIsBackInAGroupsCallThatIsLongerThanHisTimeForACall) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(numbering_callSeconds, SIM_DMR, 0, 10);
+    withRadio(
+        [](Scene& scene) {
+            scene.takeBearer();
+            scene.bearer.type("call 101");
+            EXPECT_TRUE(scene.bearer.await("answered"));
+            sim_RunFor(5000);
+            EXPECT_TRUE(scene.bearer.await("answered", 7000));
+            scene.bearer.type("talk on");
+            sim_RunFor(1000);
+            EXPECT_TRUE(scene.app.talker().starts_with("remote")) << scene.app.talker();
+        },
+        pages);
+}
+
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_groupLists, 0, 0, 1);
