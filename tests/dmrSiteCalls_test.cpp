@@ -1056,6 +1056,35 @@ TEST(DmrSiteCalls, WhoeverKeysEarlyTalksIfTheCallerIsSilent) {
         simDmr_Calls(site, {caller(!touchesPtt), called(touchesPtt)});
 }
 
+// The caller still holds PTT as he is answered.
+TEST(DmrSiteCalls, OfTwoWhoHoldPttWhoHasAnsweredIsHeardFirst) {
+    for (const bool answersWithPtt : {true, false}) {
+        SCOPED_TRACE(answersWithPtt);
+        const SimSite site("dmr");
+        const auto caller = [&](TrunkedRadio& radio) {
+            radio.dial("2002");
+            simDmr_At(1);
+            buttons_Talk(true);
+            EXPECT_EQ(simDmr_WhereAt(3),
+                      answersWithPtt ? "5/2 in a call, hears" : "5/2 in a call, talks");
+            simDmr_At(5);
+            buttons_Talk(false);
+            hangUp(radio, 6);
+        };
+        const auto called = [&](TrunkedRadio& radio) {
+            simDmr_At(2);
+            if (answersWithPtt) {
+                simDmr_Speak(2, 4);
+            } else {
+                radio.send("B202");
+                EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call, hears");
+            }
+            simDmr_At(7);
+        };
+        simDmr_Calls(site, {caller, called});
+    }
+}
+
 TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

@@ -20,7 +20,7 @@
 namespace {
 
 constexpr uint32_t ONE_TALKER_MS = 130;
-constexpr uint32_t CALLER_BEGINS_MS = 200;
+constexpr uint32_t OTHER_BEGINS_MS = 200;
 constexpr uint32_t TALKER_ENDS_MS = 2000;
 constexpr uint32_t CHANNEL_FREE_MS = 60;
 constexpr uint32_t SETTLING_MS = 2000;
@@ -29,7 +29,7 @@ constexpr uint8_t IDLE_BURSTS_OF_FREE_SLOT = 8;
 
 enum OneTalker : uint8_t {
     ANYBODY_TALKS,
-    CALLER_BEGINS,  // he can't be heard yet: PTT waits
+    OTHER_BEGINS,  // he can't be heard yet: PTT waits
     OTHER_TALKS,
     THIS_RADIO_TALKS,
 };
@@ -132,10 +132,10 @@ void onOneTalkerOver(TimeoutHolder*) {
     }
 }
 
-// Who has answered a call himself may speak first.
-bool callerBegins() {
+// A group waits for its caller; of two, who has answered himself may speak first.
+bool otherBegins() {
     const DmrGrant& call = dmrTch_Call();
-    return !dmrTch_IsOwnCall() && (call.isGroupCall || call.emergency);
+    return dmrTch_IsOwnCall() != (call.isGroupCall || call.emergency);
 }
 
 bool mayTalkNow() {
@@ -323,7 +323,7 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
     if (!self.isPttDown) {
         self.pttWaits = self.followsInterrupt = false;
         dmrTch_Event(TCH_ON_RELEASE);
-    } else if (ptt == DMR_PTT_PRESS && self.oneTalker == CALLER_BEGINS && listens()) {
+    } else if (ptt == DMR_PTT_PRESS && self.oneTalker == OTHER_BEGINS && listens()) {
         self.pttWaits = true;
     } else if (mayTalkNow()) {
         chanStat_PostExternalDetector(false);
@@ -372,7 +372,7 @@ void dmrTch_ResetPermission() {
 void dmrTch_OnJoined(bool again) {
     self.idleBursts = 0;
     dmrMacRx_Register(DMR_PDU_IDLE, onIdleBurst);
-    if (!again && callerBegins()) letOneTalk(CALLER_BEGINS, CALLER_BEGINS_MS);
+    if (!again && otherBegins()) letOneTalk(OTHER_BEGINS, OTHER_BEGINS_MS);
     if (!again || !self.txRequestPending) return;
     baseLib_TimeoutArm(&self.channelFree, CHANNEL_FREE_MS);
     baseLib_TimeoutArm(&self.talkerEnds, TALKER_ENDS_MS);
