@@ -22,6 +22,7 @@
 #include "settings/channels.h"
 #include "settings/powerUp.h"
 #include "settings/scanning.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
@@ -807,6 +808,43 @@ TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
         };
         sim_Fleet({{sender}, {scanner, change}});
     }
+}
+
+// Its receiver may just be at a priority channel, or on its way back.
+TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
+    sim_PlaySeeds(12, [](uint32_t seed) {
+        constexpr uint16_t members[] = {SIMPLEX, SIM_DMR_DIRECT, SELECTIVE, SIM_DMR_DIRECT};
+        std::mt19937 chance(seed);
+        const uint16_t channel = members[chance() % std::size(members)];
+        const uint32_t answersMs = 5000 + chance() % 2900;
+        const auto looksOften = [](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, SELECTIVE});
+            givePriority(pages, LIST_WATCH);
+            pages.set(scanList_priorityStandingMs, LIST_WATCH, 0, 300);
+        };
+        const auto stays = [channel](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, channel);
+        };
+        const auto answers = [answersMs] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(LIST_WATCH);
+            sim_RunUntil(answersMs);
+            buttons_Talk(true);
+            sim_RunUntil(9000);
+        };
+        const auto talks = [answersMs] {
+            sim_StartRadio();
+            sim_RunUntil(3000);
+            buttons_Talk(true);
+            sim_RunUntil(4900);
+            buttons_Talk(false);
+            sim_RunUntil(answersMs + 800);
+            EXPECT_NE(audioPage_Text(), "speaker closed\n");
+            sim_RunUntil(9000);
+        };
+        sim_Fleet({{answers, looksOften}, {talks, stays}}, seed);
+    });
 }
 
 TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {

@@ -32,6 +32,8 @@ constinit struct {
     uint64_t freedMs;  // when the latest call, or whatever else there was, ended
     ListenerList<3> listeners;
 
+    // The MAC takes no jobs before. A call goes on sooner behind a scan's look at another channel.
+    bool macReports;
     bool readyDecided;
     ListenerList<3, bool> waiters;  // speech, a service, data
     TimeoutHolder readyWait{.callback = onReadyWaitOver};
@@ -58,6 +60,12 @@ void call(void (*hook)()) {
 void tellWaiters(bool ready) {
     baseLib_TimeoutCancel(&self.readyWait);
     listenerList_Call(std::exchange(self.waiters, {}), ready);
+}
+
+bool isReady() { return self.macReports && self.activity != DMR_ACTIVITY_UNDETERMINED; }
+
+void noteReport() {
+    if (!std::exchange(self.macReports, true) && isReady()) tellWaiters(true);
 }
 
 void onReadyWaitOver(TimeoutHolder*) {
@@ -112,7 +120,7 @@ void dmrConv_ActivityStart() {
     self.activity = DMR_ACTIVITY_UNDETERMINED;
     self.kind = DMR_KIND_SIGNALLING;
     self.phase = DIGITAL_ACTIVITY_UNKNOWN;
-    self.readyDecided = false;
+    self.macReports = self.readyDecided = false;
     self.threshold = thresholdOfChannel();
 }
 
@@ -133,7 +141,7 @@ void dmrConv_SetActivity(DmrConvActivity activity, DmrActivityKind kind, bool re
         dmrConv_SetPhase(activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OUR_HANG);
     }
     if (!changes) return;
-    tellWaiters(true);
+    if (isReady()) tellWaiters(true);
     listenerList_Call(self.listeners);
 }
 
@@ -173,12 +181,13 @@ VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver) {
 void dmrConv_AddActivityListener(void (*changed)()) { listenerList_Add(self.listeners, changed); }
 
 void dmrConv_WhenChannelReady(void (*go)(bool ready)) {
-    if (self.activity != DMR_ACTIVITY_UNDETERMINED || self.readyDecided) return go(true);
+    if (isReady() || self.readyDecided) return go(true);
     listenerList_Add(self.waiters, go);
     baseLib_TimeoutArm(&self.readyWait, READY_WAIT_MS);
 }
 
 void dmrConv_OnSignalFound() {
+    noteReport();
     if (self.phase == DIGITAL_ACTIVITY_UNKNOWN) {
         self.phase = DIGITAL_ACTIVITY_UNDECIDED;
         self.isLevelOld = true;
@@ -188,6 +197,7 @@ void dmrConv_OnSignalFound() {
 }
 
 void dmrConv_OnSignalGone() {
+    noteReport();
     chanStat_PostExternalDetector(false);
     dmrConv_ReportSignal(RX_NO_LEVEL, true);
     if (self.phase == DIGITAL_ACTIVITY_OURS) dmrConv_SetPhase(false);
