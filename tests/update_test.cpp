@@ -233,6 +233,20 @@ void fillStore() {
     flashFs_FreeHandleBuffer(&file);
 }
 
+// Which of the radio's files a server or a technician could read it from; "": none.
+std::string fileWith(const std::string& secret) {
+    std::string found;
+    otap_ForEachFile("", [&](const char* name) {
+        FsFileRecord* file;
+        ASSERT_EQ(flashFs_Open(&file, name), 0);
+        std::string bytes(flashFs_Size(file), 0);
+        flashFs_Read(file, 0, static_cast<uint32_t>(bytes.size()), bytes.data());
+        flashFs_FreeHandleBuffer(&file);
+        if (bytes.find(secret) != bytes.npos) found = name;
+    });
+    return found;
+}
+
 struct Chips {
     std::vector<uint8_t> nor = copyOf(STATE_NOR), spi = copyOf(STATE_SPI);
 
@@ -349,6 +363,7 @@ TEST_F(Update, APrivacyKeyComesAndIsTakenBackWithItsSettings) {
             EXPECT_EQ(paramDb_ReadField(privacyKey_keyId, 0), number);
             EXPECT_EQ(memmem(keys, sizeof keys, key.data(), key.size()) != nullptr, number != 0)
                 << +number;
+            EXPECT_EQ(fileWith(key), "");
             return "";
         });
     };

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "otap/transfer/otapQueue.h"
-#include "platform/BaseLibrary/numbers.h"
 
 namespace {
 
@@ -51,14 +50,10 @@ bool sendAndFree(const OtapEndpoint* to, OtapPacket* packet) {
     return queued;
 }
 
+// Without the data, which may be a key.
 void traceData(const Packet& packet, char* text, size_t size) {
-    snprintf(text, size, "Data[%d]: sufi=%08X, block=%d ", static_cast<int>(packet.rest.size()),
+    snprintf(text, size, "Data[%d]: sufi=%08X, block=%d", static_cast<int>(packet.rest.size()),
              packet.sufi, static_cast<int>(packet.block));
-    size_t shown = 0;
-    for (size_t at; shown < packet.rest.size() && (at = strlen(text)) + 6 < size; shown++) {
-        snprintf(text + at, size - at, "%02X ", packet.rest[shown]);
-    }
-    if (shown < packet.rest.size()) baseLib_Strlcat(text, "...", size);
 }
 
 void traceHoles(const Packet& packet, char* text, size_t size) {

@@ -79,7 +79,9 @@ void noteEnd(OtapActivationRecord record) {
     otap_Log(OTAP_LOG_CRITICAL, "%s %08X result=%d",
              record.state == OTAP_ACTIVATION_ENDED ? "Activation" : "Rollback", record.sufi,
              static_cast<int>(record.result));
-    if (!record.isActivated()) otap_ClearStore(true);  // the power may have failed during that
+    if (!record.isActivated()) otap_ClearStore();  // the power may have failed during that
+    // Whoever reaches the radio may fetch these, and its new settings may have brought a key.
+    otap_DeleteReceived();
     record.endNoticeGiven = true;
     if (!otap_PutActivationRecord(record)) sysErr_Record(ERROR_NOT_STORED, record.sufi);
 }

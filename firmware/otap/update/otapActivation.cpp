@@ -248,7 +248,8 @@ void finish() {
         otap_ArmBootAttempts();
     } else {
         otap_ConfirmBootAttempts();
-        otap_ClearStore(true);
+        otap_ClearStore();
+        otap_DeleteReceived();
     }
     scheduleRestart();
 }

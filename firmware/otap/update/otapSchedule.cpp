@@ -215,7 +215,7 @@ void process() {
     if (!otap_LoadManifestList()) return otap_SchedulerEvent(SCHED_EV_FAIL);
     // The way back stays open for a radio that this update isn't for: it takes none of its files.
     if (self.manifest.fitsThisRadio) {
-        otap_ClearStore(false);
+        otap_ClearStore();
         otap_ReportOperationStatus(false);  // the last one can't be undone any more
         for (const OtapStatusPair pair : OTAP_STATUS_PAIRS)
             otap_SetRegionStatus(pair, OTAP_DISCARD_UPDATE);

@@ -88,6 +88,10 @@ Background* newRequest(const char* name, OtapFileDone done, uint32_t argument, s
     return request;
 }
 
+void deleteAll(const char* directory) {
+    otap_ForEachFile(directory, [](const char* name) { otap_DeleteFileAsync(name); });
+}
+
 // --- What is kept of an installed file
 
 void endCommit(bool failed, uint32_t) {
@@ -229,12 +233,11 @@ void otap_DeleteBackups() {
     }
 }
 
-void otap_ClearStore(bool alsoReceived) {
+void otap_ClearStore() {
     otap_DeleteBackups();
-    const auto erase = [](const char* name) { otap_DeleteFileAsync(name); };
-    otap_ForEachFile(COMMIT_DIRECTORY, erase);
-    if (alsoReceived) otap_ForEachFile(OTAP_TEMP_DIRECTORY, erase);
+    deleteAll(COMMIT_DIRECTORY);
 }
+void otap_DeleteReceived() { deleteAll(OTAP_TEMP_DIRECTORY); }
 
 void otap_WriteFileAsync(const char* name, uint32_t offset, const void* data, uint32_t length,
                          OtapFileDone done, uint32_t argument) {

@@ -55,7 +55,8 @@ bool otap_HasRoomFor(uint32_t blocks);
 bool otap_CouldHold(uint32_t size);  // a file of an update, once those of the last one have gone
 
 void otap_DeleteBackups();
-void otap_ClearStore(bool alsoReceived);  // backups and what is kept of installed files
+void otap_ClearStore();  // backups and what is kept of installed files
+void otap_DeleteReceived();
 
 // --- These don't. They keep their own copies of names and data; done runs in FS_CLIENT.
 
