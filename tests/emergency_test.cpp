@@ -40,6 +40,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -701,6 +702,34 @@ TEST(Emergency, IsCalledByAKeyThatIsDownWhenTheSupplyComesBack) {
         EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
     };
     sim_Fleet({{[=] { eachStart_Run(victim); }}});
+}
+
+TEST(Emergency, IsCalledOnceTheToolHasGoneThatTheRadioWasWith) {
+    for (const char* button : {"key emergency", "line 33"}) {
+        const std::string press = button;
+        const bool isKey = press.starts_with("key");
+        sim_MakeRadio();
+        const auto isProgrammed = [&] {
+            SimTerminal tool(0);
+            sim_StartRadio('#');
+            sim_RunFor(2000);
+            tool.type("lp\r");
+            EXPECT_EQ(simPanel_Text(), "Programming");
+            panel_Do((press + (isKey ? " down" : " 1")).c_str());
+            sim_RunFor(1500);
+            panel_Do((press + (isKey ? " up" : " 0")).c_str());
+            sim_RunFor(70'000);
+        };
+        EXPECT_EQ(sim_Boot(~0u, isProgrammed), SIM_RESTARTED);
+        const auto isBack = [&] {
+            sim_RestartRadio();
+            sim_RunFor(4000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << press;
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            sim_RunFor(4000);
+        };
+        EXPECT_EQ(sim_Boot(~0u, isBack), SIM_FINISHED);
+    }
 }
 
 // Until somebody has switched the radio off, or has cancelled it, also at a button that latches.

@@ -217,10 +217,16 @@ void enterMode(PersMode mode) {
     pers_Post(change);
 }
 
+// An update or a tool has the radio for a while.
+bool isBackSoon() {
+    return self.status == START_FOR_UPDATE || self.status == START_TO_PROGRAM ||
+           self.status == START_TO_PROGRAM_MARKED;
+}
+
 void enterMinimalMode() {
     enterMode(PERS_MODE_MINIMAL);
     otap_CheckOperationAtStart();
-    if (self.status == START_FOR_UPDATE) ioFn_StartEmergencyInputs();
+    if (isBackSoon()) ioFn_StartEmergencyInputs();
     if (self.status != START_FOR_UPDATE && self.status != START_BY_MARK_11) {
         sysman_EnterMinimalMode();
     }
@@ -389,8 +395,7 @@ void onRadioStarted(const TaskEvent& event) {
         event.value);
 }
 
-// Who calls for help while the radio starts, or restarts several times for an update, isn't
-// forgotten.
+// Who calls for help while the radio starts, is updated or is programmed isn't forgotten.
 constexpr MsgRow emergencies[] = {on<EmergencyRequest::ID, inFn_KeepForStart>};
 
 constexpr MsgRow startupMessages[] = {
@@ -474,6 +479,6 @@ void sysman_OnStartupMessage(const TaskMessageBody& body) {
 }
 
 void sysman_OnMinimalModeMessage(const TaskMessageBody& body) {
-    if (self.status == START_FOR_UPDATE && osMsg_Dispatch<emergencies>(body)) return;
+    if (isBackSoon() && osMsg_Dispatch<emergencies>(body)) return;
     sysman_OnCommonMessage(body);
 }

@@ -221,7 +221,7 @@ void onTrunked(const TaskMessageBody& body) {
     onCommon(body);
 }
 
-// An update leaves the emergency buttons on.
+// Updates and tools leave the emergency buttons on.
 void onMinimal(const TaskMessageBody& body) {
     if (blockOf(body.id) == BLOCK_TIMERS) ioFn_OnPersMessage(body);
     onCommon(body);

@@ -8,7 +8,7 @@ constexpr Requester REQUESTER_LINES = {6, 1};
 void ioFn_Init();
 // Once the radio has its channel: each input is looked at, and followed from then on.
 void ioFn_StartInputs();
-void ioFn_StartEmergencyInputs();  // these alone, while an update keeps the radio out of service
+void ioFn_StartEmergencyInputs();  // these alone, while an update or a tool has the radio
 void ioFn_OnPersMessage(const TaskMessageBody& body);
 
 struct InputLine {
