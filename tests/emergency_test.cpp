@@ -1105,6 +1105,22 @@ TEST(Emergency, ThoseWhoseDmrAlarmsMeetAreAllAcknowledgedAtOnce) {
     EXPECT_FALSE(repeater.hasPrinted("collision  00 00 80")) << "both talk at once";
 }
 
+// Meanwhile the repeater repeats neither, and another one in need waits all the same.
+TEST(Emergency, IsHeardAgainBehindAColleagueWhoHasTalkedIntoItsMicrophone) {
+    const SimSite repeater("repeater");
+    const auto answers = [] {
+        SimController port;
+        startOn(port, "g020002");
+        sim_RunUntil(10'000);
+        buttons_Talk(true);
+        sim_RunUntil(12'500);
+        buttons_Talk(false);
+        sim_RunUntil(13'500);
+        EXPECT_NE(scene_Heard(), "nothing");
+    };
+    sim_Fleet({{callsForHelpAt(6000, "g020002")}, {callsForHelpAt(6100, "g020002")}, {answers}});
+}
+
 // His repeater is out of reach, and the radio is in the middle of asking for it.
 TEST(Emergency, IsSeenSoonOnTheChannelThatItsCallerGoesTo) {
     constexpr uint32_t CALLS_MS = 4000, SOON_MS = 2500;

@@ -2,6 +2,7 @@
 // silent, talk, or answer. Each of them is soon seen, one is soon heard, and they talk in turn.
 #include <algorithm>
 #include <random>
+#include <span>
 
 #include "cp/task/cpEvents.h"
 #include "settings/dmrChannels.h"
@@ -18,7 +19,7 @@ namespace {
 constexpr unsigned MOST_IN_NEED = 4, COLLEAGUES = 2, MOST = MOST_IN_NEED + COLLEAGUES;
 constexpr uint32_t FIRST_UNIT = 2001, BEGIN_MS = 8000, END_MS = 55'000;
 constexpr uint32_t STEP_MS = 40, SUPERFRAME_MS = 400;
-constexpr uint32_t SEEN_MS = 8000, HEARD_MS = 8000;
+constexpr uint32_t SEEN_MS = 8000, HEARD_MS = 11'000, ALONE_MS = 1000;
 // Who has missed alarm and answer of another one in need may once talk over him.
 constexpr uint32_t OVERLAP_MS = 10'500;
 
@@ -33,6 +34,7 @@ struct Scene {
     uint32_t apart;      // from one's number to the next
     uint32_t overlapMs;  // of two in need
     uint32_t talkMs;     // of anybody
+    uint32_t aloneMs;    // for which one in need is heard, and nobody talks into it
 };
 
 struct Person {
@@ -61,35 +63,31 @@ struct Person {
     }
     void watchOwnSpeech() {
         static const Mouth air = mouth_Connected();
-        static Person* he;
-        he = this;
+        static Told* own;
+        own = &scene.people[self];
         Mouth mouth = air;
         mouth.burst = [](const AirBurst& burst) {
             constexpr uint8_t SPEECH = 16;
-            if (burst.type == SPEECH) he->scene.people[he->self].talkedMs = fleetUser_NowMs();
+            if (burst.type == SPEECH) own->talkedMs = fleetUser_NowMs();
             air.burst(burst);
         };
         mouth_Connect(mouth);
     }
     void look() {
         const uint32_t ms = fleetUser_NowMs();
-        int talkers = 0, last = 0;
-        for (unsigned who = 0; who < scene.inNeed; who++) {
-            const uint32_t talkedMs = scene.people[who].talkedMs;
-            if (talkedMs == 0 || ms > talkedMs + SUPERFRAME_MS) continue;
-            talkers++;
-            last = static_cast<int>(who);
-        }
-        if (self == scene.inNeed) {
-            if (talkers > 1) scene.overlapMs += STEP_MS;
-            const auto talks = [&](const Told& told) {
-                return told.talkedMs != 0 && ms <= told.talkedMs + SUPERFRAME_MS;
-            };
-            if (std::ranges::any_of(scene.people, talks)) scene.talkMs += STEP_MS;
-        }
-        if (isInNeed() || talkers != 1) return;
-        Told& told = scene.people[last];
-        if (told.heardMs == 0 && hears()) told.heardMs = freeMs();
+        const auto talks = [&](const Told& told) {
+            return told.talkedMs != 0 && ms <= told.talkedMs + SUPERFRAME_MS;
+        };
+        const std::span inNeed(scene.people, scene.inNeed);
+        const auto talkers = std::ranges::count_if(inNeed, talks);
+        const auto all = std::ranges::count_if(scene.people, talks);
+        if (self != scene.inNeed) return;
+        if (talkers > 1) scene.overlapMs += STEP_MS;
+        if (all > 0) scene.talkMs += STEP_MS;
+        scene.aloneMs = talkers == 1 && all == 1 && hears() ? scene.aloneMs + STEP_MS : 0;
+        if (scene.aloneMs < ALONE_MS) return;
+        Told& told = *std::ranges::find_if(inNeed, talks);
+        if (told.heardMs == 0) told.heardMs = freeMs();
     }
     void waitUntil(uint32_t ms) {
         while (fleetUser_NowMs() < ms) {
@@ -98,6 +96,13 @@ struct Person {
         }
     }
     void talk(uint32_t ms) { fleetUser_Talk(*this, ms, END_MS); }
+    void answer(uint32_t ms) {  // perhaps into an open microphone
+        if (any(2)) return talk(ms);
+        note("> talks into it");
+        panel_Do("key talk down");
+        waitUntil(fleetUser_NowMs() + ms);
+        panel_Do("key talk up");
+    }
     void callForHelp(uint32_t atMs) {
         waitUntil(atMs);
         note("> calls for help");
@@ -141,7 +146,7 @@ TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
                 } else if (self > scene.inNeed && colleagues >= 2) {
                     while (fleetUser_NowMs() < END_MS - 5000) {
                         he.waitUntil(fleetUser_NowMs() + 6000 + he.any(10'000));
-                        if (fleetUser_NowMs() > BEGIN_MS) he.talk(500 + he.any(3000));
+                        if (fleetUser_NowMs() > BEGIN_MS) he.answer(500 + he.any(3000));
                     }
                 }
                 he.waitUntil(END_MS);

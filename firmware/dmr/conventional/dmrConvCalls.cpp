@@ -384,11 +384,13 @@ void dmrConv_StopHangTimer() {
 // Whatever signalling or data there was beside the call has ended too.
 void dmrConv_OnCallSignalGone() {
     self.hasSpeechKey = false;
+    const bool isAmidOver = self.state == OURS;
     if (self.state == NO_CALL) {
         setState(NO_CALL);
     } else {
         dmrConv_HangStep(true);
     }
+    if (const auto lost = dmrConv_Client().speechLost; lost && isAmidOver) lost();
 }
 
 void dmrConv_EndCall(bool notify) {

@@ -313,7 +313,10 @@ bool endOthers() {
 
 void onCpReady(bool heard) {
     self.cpReady = heard;
-    if (heard) return sigTx_Retry(true);
+    if (heard) {
+        emergencyTurn_OnOthersHeard();
+        return sigTx_Retry(true);
+    }
     emergencyTurn_OnOthersSilent();
     emergRepeat_OnChannelFree();  // though a repeater goes on
 }

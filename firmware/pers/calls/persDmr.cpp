@@ -13,6 +13,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/messages/dmrLinks.h"
@@ -137,6 +138,7 @@ constexpr DmrClientOps clientOps{
     .result = sigCall_PostDmrResultEvent,
     .alarmAnswered = [](uint32_t inNeed) { toPers<emergRepeat_OnAlarmAnswered>(inNeed); },
     .overEnded = toPers<dmrCall_OnOverEnded>,
+    .speechLost = toPers<emergencyTurn_OnSpeechLost>,
     .talkPermit = toPers<playTalkPermit>,
 };
 

@@ -35,6 +35,9 @@ constexpr uint32_t MOST_TURNS = 3;
 // others have a moment to call or answer, too. Then the lowest number begins, which the next one
 // notices before its own turn.
 constexpr uint32_t ANSWER_MS = 1200, TURN_MS = 500, STEP_MS = 100;
+// A repeater that hears two at once repeats neither. Whoever answers amid an over soon ends, and
+// then the rest of it is heard.
+constexpr uint32_t COVERED_MS = 5000;
 
 struct Other {
     uint32_t caller;
@@ -43,7 +46,7 @@ struct Other {
 
 constinit struct {
     uint32_t waitedMs;
-    uint64_t latestMs;  // speech, alarm or answer, of others or one's own
+    uint64_t latestMs;  // speech, alarm or answer, of others or one's own; perhaps still to come
     uint32_t yieldMs;   // behind others, on an analog channel
     bool hasSpoken;     // others and their answers come first then
     Other others[3];    // the latest one first
@@ -79,11 +82,15 @@ bool isOwnTurn() {
         return isInNeed(other) && other.caller < ownNumber;
     };
     const uint64_t turnMs = TURN_MS * std::ranges::count_if(self.others, isEarlier);
-    const uint64_t silentMs = osClock_Milliseconds() - self.latestMs;
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (nowMs < self.latestMs) return false;
+    const uint64_t silentMs = nowMs - self.latestMs;
     const uint64_t allHadTheirsMs = ANSWER_MS + (std::size(self.others) + 1) * TURN_MS;
     return silentMs >= allHadTheirsMs + turnMs ||
            (silentMs >= ANSWER_MS + turnMs && silentMs < ANSWER_MS + turnMs + 2 * STEP_MS);
 }
+
+void noteOthers() { self.latestMs = std::max(self.latestMs, osClock_Milliseconds()); }
 
 bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
     if (self.waitedMs >= mostMs) return false;
@@ -112,13 +119,15 @@ void emergencyTurn_OnOthersCall(uint32_t caller) {
     if (place == std::end(self.others)) place--;
     std::rotate(std::begin(self.others), place, place + 1);
     self.others[0] = {caller, osClock_Milliseconds()};
-    self.latestMs = osClock_Milliseconds();
+    noteOthers();
 }
-void emergencyTurn_OnOthersSilent() { self.latestMs = osClock_Milliseconds(); }
+void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
+void emergencyTurn_OnOthersSilent() { noteOthers(); }
+void emergencyTurn_OnSpeechLost() { self.latestMs = osClock_Milliseconds() + COVERED_MS; }
 void emergencyTurn_OnAlarmAnswered(uint32_t caller) {
     const bool isOwn = caller == dbGet_OwnNumber(emergency_Record().channel);
     if (!isOwn) return emergencyTurn_OnOthersCall(caller);
-    self.latestMs = osClock_Milliseconds();
+    noteOthers();
 }
 uint32_t emergencyTurn_OthersInNeed() { return std::ranges::count_if(self.others, isInNeed); }
 bool emergencyTurn_AreOthersInNeed() { return emergencyTurn_OthersInNeed() != 0; }
