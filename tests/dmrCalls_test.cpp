@@ -256,6 +256,32 @@ TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {
     }
 }
 
+TEST(DmrCalls, WhoeverCallsOneUnitBehindAnotherTalksToTheSecond) {
+    const SimSite repeater("repeater");
+    const auto calls = [](uint32_t choosesMs) {
+        return [choosesMs] {
+            SimController port;
+            port.ask("d72002");
+            simDmr_Talk(3000, 4000);
+            sim_RunUntil(choosesMs);
+            port.send("d72003");
+            simDmr_Talk(5900, 7000);
+        };
+    };
+    const auto first = [] {
+        EXPECT_TRUE(simDmr_HearsAt(3700));
+        EXPECT_FALSE(simDmr_HearsAt(6700));
+    };
+    const auto second = [] { EXPECT_TRUE(simDmr_HearsAt(6700)); };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        for (const uint32_t choosesMs : {4050, 4600, 5400}) {
+            SCOPED_TRACE(testing::Message() << channel << " " << choosesMs);
+            sim_Fleet({simDmr_Radio(channel, calls(choosesMs)), simDmr_Radio(channel, first),
+                       simDmr_Radio(channel, second)});
+        }
+    }
+}
+
 TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
     const auto elsewhere = [](Personality& pages) {
         pages.set(emergency_ownChannel, 0, 0, 1);

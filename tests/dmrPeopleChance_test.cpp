@@ -2,8 +2,11 @@
 // each other, write, check, alert and telephone, often at the same moment; some scan or vote, or
 // change between two channels, which may be both timeslots of the repeater, or encrypt their
 // speech; some fleets have radios with different settings, or report positions. Whoever talks alone
-// is heard by those whom he talks to, and no text is said to have arrived that hasn't.
+// is heard by those whom he talks to, whoever calls a unit talks to it, and no text is said to have
+// arrived that hasn't.
+#include <algorithm>
 #include <random>
+#include <span>
 
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
@@ -32,7 +35,7 @@ constexpr unsigned FEWEST = 3, MOST = 4, MOST_TEXTS = 100;
 constexpr uint32_t FIRST_UNIT = 2001, TELEPHONES = 0xFFFEE0;
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
-constexpr uint32_t SCAN_MS = 4000;
+constexpr uint32_t SCAN_MS = 4000, HANG_MS = 8000;
 constexpr uint32_t NOTICED_MS = 1500, DIALS_MS = 4000, SUPERFRAME_MS = 400, SILENT_MS = 2000,
                    SETTLED_MS = 3000;
 
@@ -53,6 +56,7 @@ struct Person {
     unsigned self, people;
     bool haveTelephones;  // the last one is the gateway to them
     bool reportsPositions;
+    bool choicesLast;  // a unit that he has chosen is called, however slow he is
     SimDmrChannel channel;
     std::mt19937 chance;
     SimController port{};
@@ -209,6 +213,23 @@ struct Person {
             table[self].cameMs = fleetUser_NowMs() + SCAN_MS;  // and stands where he has talked
     }
 
+    bool hasAnotherTalked(uint32_t sinceMs) const {
+        return std::ranges::any_of(std::span(table, people), [&](const Told& told) {
+            return &told != &table[self] && told.talkedMs > sinceMs;
+        });
+    }
+    void call(const std::string& unit) {
+        const uint32_t choseMs = fleetUser_NowMs();
+        send("d7" + unit);
+        wait(any(2500));
+        talk(any(4000));
+        const Told& own = table[self];
+        const bool mayMiss = scans || !choicesLast || own.talksSinceMs < choseMs;
+        if (mayMiss || hasAnotherTalked(choseMs - std::min(choseMs, HANG_MS))) return;
+        EXPECT_TRUE(!own.toGroup && std::to_string(own.destination) == unit)
+            << choseMs << ": he calls " << unit << " and talks to " << own.destination;
+    }
+
     void telephone() {
         note("> telephones");
         LinkCallRequest request{.channel = ChannelEntry{channel}, .text = "12345"};
@@ -239,12 +260,7 @@ struct Deed {
 };
 constexpr Deed deeds[] = {
     {8, [](Person& he) { he.talk(he.any(3) ? he.any(5000) : he.any(300)); }},
-    {3,
-     [](Person& he) {
-         he.send("d7" + he.another());
-         he.wait(he.any(2500));
-         he.talk(he.any(4000));
-     }},
+    {3, [](Person& he) { he.call(he.another()); }},
     {4, [](Person& he) { he.write(he.another()); }},
     {2, [](Person& he) { he.send("d91" + he.another()); }},
     {2, [](Person& he) { he.send("d92" + he.another()); }},
@@ -406,6 +422,7 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
                           people,
                           haveTelephones,
                           reportsPositions,
+                          !haveTastes && !haveTelephones,
                           channel,
                           std::mt19937(seeds)};
                 table[self].channel = channel;

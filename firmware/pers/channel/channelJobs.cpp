@@ -330,9 +330,10 @@ bool svc_StartNext() {
 ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
     const Service& service = *current();
     // Its call may stay on the display for a while yet, and with others' speech for long. Neither a
-    // call for help nor the user's choice of another channel waits for that.
+    // call for help nor the user's choice of another unit or channel waits for that.
     const bool endsCall = newcomer.serviceKind == SERVICE_RECEIVED_ALARM ||
                           newcomer.serviceKind == SERVICE_EMERGENCY_CHANNEL ||
+                          newcomer.serviceKind == SERVICE_DMR_CALL ||
                           pers_IsChannelChoice(newcomer.serviceKind);
     if (service.ending && endsCall) pers_QueryType6RequestLock();
     if (service.ending || service.starting) return ARBITRATE_WAIT;
