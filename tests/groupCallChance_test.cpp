@@ -1,6 +1,6 @@
 // At an MPT1327 site two members of a group write, are written to, call somebody or press PTT at
 // about the moment when a third one calls the group, perhaps for help. They soon hear him all the
-// same.
+// same. If he says nothing, whoever holds PTT is heard.
 #include <random>
 
 #include "platform/osClock.h"
@@ -152,5 +152,56 @@ TEST(GroupCallChance, WhoeverTalksBehindACallThatHeWasTooBusyForIsHeard) {
             sim_RunUntil(HANGS_UP_MS);
         };
         sim_TrunkedFleet(SIM_MPT, {member, listener, caller}, {}, seed);
+    });
+}
+
+TEST(GroupCallChance, WhoeverHoldsPttAsItBeginsWithoutSpeechIsHeard) {
+    constexpr uint32_t PERIOD_MS = 12'000, TALKS_FOR_MS = 8000, ROUNDS = 8;
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        const SimSite site("mpt");
+        const auto eachRound = [](const auto& act) {
+            for (uint32_t round = 0; round < ROUNDS; round++) act(CALLS_MS + round * PERIOD_MS);
+        };
+        const auto caller = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            std::mt19937 random(seed);
+            eachRound([&](uint32_t ms) {
+                sim_RunUntil(ms);
+                const uint32_t way = random() % 3;
+                if (way == 0) site.type("call 6000");
+                if (way == 1) radio.dial("90");
+                if (way == 2) panel_Do("talk on");
+                sim_RunFor(50 + random() % 250);
+                panel_Do("talk off");
+                sim_RunUntil(ms + PERIOD_MS - 2000);
+                site.type("clear");
+            });
+            sim_RunFor(PERIOD_MS);
+        };
+        const auto talker = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            std::mt19937 random(seed + 1);
+            eachRound([&](uint32_t ms) {
+                sim_RunUntil(ms + random() % 300);
+                panel_Do("talk on");
+                sim_RunUntil(ms + TALKS_FOR_MS);
+                panel_Do("talk off");
+            });
+            sim_RunFor(PERIOD_MS);
+        };
+        const auto listener = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            std::string unheard;
+            uint32_t times = 0;
+            eachRound([&](uint32_t ms) {
+                sim_RunUntil(ms);
+                if (heardMs(ms + TALKS_FOR_MS) >= SPEECH_MS) return;
+                unheard += std::to_string(ms) + ": " + simPanel_Text() + "\n";
+                times++;
+            });
+            EXPECT_LE(times, 2u) << unheard;  // who presses just as the grant comes presses again
+            sim_RunFor(PERIOD_MS);
+        };
+        sim_TrunkedFleet(SIM_MPT, {caller, talker, listener}, {}, seed);
     });
 }

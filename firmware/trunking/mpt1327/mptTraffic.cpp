@@ -248,10 +248,16 @@ void tellCarrier() {
         hunt_SendChannelIsFree(!isHeard);
 }
 
-// Whoever has pressed PTT before he could hear the caller mustn't talk over him.
+// Whoever has pressed PTT before he could hear the caller mustn't talk over him. The caller may say
+// nothing, though: then PTT also counts that is held since the radio asked for this group itself.
 void onCallerHasBegun() {
-    if (!hunt_IsCallActive()) return;
-    if (mpt_IsReceptionEnabled()) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    const bool isHeard = mpt_IsReceptionEnabled();
+    if (!hunt_IsCallActive()) {
+        const bool hasAsked = self.call.isCaller && !self.call.mayBeOver;
+        if (hasAsked && !isHeard) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
+        return;
+    }
+    if (isHeard) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
     mpt_UpdateTransmitState();
 }
 
