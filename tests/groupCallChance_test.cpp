@@ -1,6 +1,7 @@
 // At an MPT1327 site two members of a group write, are written to, call somebody or press PTT at
 // about the moment when a third one calls the group, perhaps for help. They soon hear him all the
-// same. If he says nothing, whoever holds PTT is heard.
+// same. If he says nothing, whoever holds PTT is heard. Whoever is called alone at such a moment is
+// engaged, or rings until the caller gives up.
 #include <random>
 
 #include "platform/osClock.h"
@@ -203,5 +204,41 @@ TEST(GroupCallChance, WhoeverHoldsPttAsItBeginsWithoutSpeechIsHeard) {
             sim_RunFor(PERIOD_MS);
         };
         sim_TrunkedFleet(SIM_MPT, {caller, talker, listener}, {}, seed);
+    });
+}
+
+TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {
+    constexpr uint32_t PERIOD_MS = 12'000, RINGS_MS = 4000, ROUNDS = 8;
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        SimSite site("mpt");
+        const auto called = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            std::mt19937 random(seed);
+            Member he{site, 0};
+            for (uint32_t callMs = CALLS_MS; callMs < CALLS_MS + ROUNDS * PERIOD_MS;
+                 callMs += PERIOD_MS) {
+                const auto& deed = deeds[random() % std::size(deeds)];
+                const uint32_t afterMs = random() % 500;
+                SCOPED_TRACE(std::string(deed.name) + " " + std::to_string(afterMs) + " ms later");
+                sim_RunUntil(callMs + afterMs);
+                deed.perform(he);
+                sim_RunUntil(callMs + RINGS_MS);
+                EXPECT_EQ(site.timesPrinted("1/200 to site, status 31"), 0u) << simPanel_Text();
+                sim_RunUntil(callMs + 2 * RINGS_MS);
+                if (callMgr_HasCall()) radio.send("86");
+                site.skipPrinted();
+            }
+        };
+        const auto caller = [](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            for (uint32_t round = 0; round < ROUNDS; round++) {
+                sim_RunUntil(CALLS_MS + round * PERIOD_MS);
+                radio.dial("40");
+                sim_RunUntil(CALLS_MS + round * PERIOD_MS + RINGS_MS + 1000);
+                radio.send("86");
+            }
+            sim_RunFor(PERIOD_MS);
+        };
+        sim_TrunkedFleet(SIM_MPT, {called, caller}, {}, seed);
     });
 }

@@ -179,8 +179,12 @@ void waitForNext() {
     osTimer_Start(self.timer, self.current->retryIntervalSeconds * 1000);
 }
 
+// It came before the signalling had this request.
+bool isInAnothersCall() { return callMgr_HasCall() && !tcfg_IsOutgoingPhase(); }
+
 void clearDown() {
     stopTimer();
+    if (isInAnothersCall()) return step(ON_TIMER);  // that would be declined, or left
     osTimer_Start(self.timer, CLEARING_MS);
     callMgr_OpClear();
 }
@@ -430,7 +434,7 @@ bool callMgr_EndMovingActivity() { return endMoving(TRUNK_EVENT_CANCELLED, TERM_
 
 void callMgr_OnCallEventForRetry(TrunkEvent event) {
     if (!isRunning()) return;
-    self.isAnswered = true;
+    if (event != TRUNK_EVENT_INCOMING && !isInAnothersCall()) self.isAnswered = true;
     switch (event) {
         case TRUNK_EVENT_SETUP:
             return step(ON_SETUP);
