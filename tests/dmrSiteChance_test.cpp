@@ -71,6 +71,7 @@ TEST(DmrSiteChance, AllEndInServiceAndNoTimeslotStaysReserved) {
             pages.set(dmrCalls_probe, SIM_DMR, 0, seed >> 3 & 1);
             pages.set(dmrCalls_probeWait, SIM_DMR, 0, 3);
             pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, seed % 3 != 0);
+            if (seed % 4 == 0) pages.set(numbering_callSeconds, SIM_DMR, 0, 5);
         };
         simDmr_Calls(site, users, options, seed);
     });

@@ -444,8 +444,8 @@ void enterLeft() {
         // A disconnect is lost where somebody else begins to talk at the same moment. A colleague's
         // call needs none, though the site may have granted the own one since.
         dmrIdle_NoteOwnHelpOver(self.grant.target, call.end.site == SITE_ENDED_CALL);
-    } else if (call.end.leftByUser && !stops && !(call.end.timeIsUp && self.grant.emergency)) {
-        // Whoever calls for help may do so for longer than others' radios allow: they come back.
+    } else if (call.end.leftByUser && !stops && !call.end.timeIsUp) {
+        // Else it goes on for those who came later: whoever listens comes back.
         dmrIdle_RememberGroupCall(self.grant);
     }
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
