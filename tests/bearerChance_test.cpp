@@ -102,7 +102,7 @@ struct Scene {
     }
 
     void act() {
-        const auto number = static_cast<uint32_t>(chance() % 35);
+        const auto number = static_cast<uint32_t>(chance() % 36);
         const auto types = [&](const std::string& line) {
             note("site: " + line);
             site.type(line);
@@ -211,6 +211,9 @@ struct Scene {
             case 33:
                 note("asks for a call back");
                 return radio.dial(std::string("*0*") + network.dispatcher);
+            case 34:
+                bearer.delivers = chance() % 2;
+                return note(bearer.delivers ? "bearer delivers" : "bearer delivers no texts");
             default:
                 note("emergency");
                 if (chance() % 2) {
@@ -226,6 +229,7 @@ struct Scene {
         panel_Do("talk off");
         app.del("emergency/v0/intent");
         bearer.delayMs = bearer.lossPercent = 0;
+        bearer.delivers = true;
         bearer.codes.clear();
         other.withdraw();
         join();
