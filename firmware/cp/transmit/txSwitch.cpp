@@ -304,8 +304,8 @@ constexpr SwitchingSteps cp_ConvDriverOps{
     .keyed =
         [] {
             rxUnmute_Evaluate(UNMUTE_TRANSMITS);
-            cp_OnKeyed();
             cp_SendPowerLevelMatch(0);
+            cp_OnKeyed();  // may end the transmission at once
             call(self.channelSteps->keyed);
             call(std::exchange(self.keyed, nullptr));
         },
