@@ -1121,6 +1121,29 @@ TEST(Emergency, IsHeardAgainBehindAColleagueWhoHasTalkedIntoItsMicrophone) {
     sim_Fleet({{callsForHelpAt(6000, "g020002")}, {callsForHelpAt(6100, "g020002")}, {answers}});
 }
 
+// On a direct channel nobody else can have covered his words.
+TEST(Emergency, OthersInNeedAreHeardSoonWhereTheOneWhoTalksIsLostOnADirectChannel) {
+    constexpr uint32_t IS_LOST_MS = 12'000, HEARD_MS = 15'500;
+    const auto callsAt = [](uint32_t ms, bool isLost) {
+        return [=] {
+            SimController port;
+            startOn(port, "g020001");
+            sim_RunUntil(ms);
+            port.send("f20");
+            sim_RunUntil(IS_LOST_MS);
+            if (isLost) panel_Do("away on");
+            sim_RunUntil(HEARD_MS);
+        };
+    };
+    const auto listens = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(HEARD_MS);
+        EXPECT_NE(scene_Heard(), "nothing");
+    };
+    sim_Fleet({{callsAt(6000, true)}, {callsAt(6100, false)}, {listens}});
+}
+
 // His repeater is out of reach, and the radio is in the middle of asking for it.
 TEST(Emergency, IsSeenSoonOnTheChannelThatItsCallerGoesTo) {
     constexpr uint32_t CALLS_MS = 4000, SOON_MS = 2500;

@@ -390,7 +390,8 @@ void dmrConv_OnCallSignalGone() {
     } else {
         dmrConv_HangStep(true);
     }
-    if (const auto lost = dmrConv_Client().speechLost; lost && isAmidOver) lost();
+    const auto lost = dmrConv_Client().speechLost;
+    if (lost && isAmidOver && !dmrConv_IsDirect()) lost();
 }
 
 void dmrConv_EndCall(bool notify) {

@@ -64,7 +64,7 @@ struct DmrClientOps {  // each may be null
     void (*result)(const DmrResult& result);
     void (*alarmAnswered)(uint32_t inNeed);  // any radio's, by any radio
     void (*overEnded)();
-    void (*speechLost)();  // amid an over
+    void (*speechLost)();  // amid an over, behind a repeater
     void (*transmits)(bool atLowPower);
     void (*talkPermit)();
 };
