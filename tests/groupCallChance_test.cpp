@@ -1,7 +1,7 @@
 // At an MPT1327 site two members of a group write, are written to, call somebody or press PTT at
 // about the moment when a third one calls the group, perhaps for help. They soon hear him all the
 // same. If he says nothing, whoever holds PTT is heard. Whoever is called alone at such a moment is
-// engaged, or rings until the caller gives up.
+// engaged, or rings until the caller gives up; if he dials for help, his next call goes out.
 #include <random>
 
 #include "platform/osClock.h"
@@ -241,4 +241,37 @@ TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {
         };
         sim_TrunkedFleet(SIM_MPT, {called, caller}, {}, seed);
     });
+}
+
+TEST(GroupCallChance, WhoeverDialsForHelpAsHeIsCalledAloneCanCallBehindIt) {
+    constexpr uint32_t PERIOD_MS = 12'000, ROUNDS = 8, FIRST_MS = 280, STEP_MS = 25;
+    const SimSite site("mpt");
+    const auto called = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            const uint32_t callMs = CALLS_MS + round * PERIOD_MS;
+            const uint32_t afterMs = FIRST_MS + round * STEP_MS;
+            SCOPED_TRACE(std::to_string(afterMs) + " ms later");
+            sim_RunUntil(callMs + afterMs);
+            radio.send("A50100CA0008");
+            sim_RunUntil(callMs + 4000);
+            radio.send("86");
+            sim_RunUntil(callMs + 6000);
+            radio.heard();
+            radio.dial("39");
+            EXPECT_NE(radio.await("c4"), "") << simPanel_Text();
+            radio.send("86");
+        }
+    };
+    const auto caller = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            sim_RunUntil(CALLS_MS + round * PERIOD_MS);
+            radio.dial("40");
+            sim_RunUntil(CALLS_MS + round * PERIOD_MS + 10'000);
+            radio.send("86");
+        }
+        sim_RunFor(PERIOD_MS);
+    };
+    sim_TrunkedFleet(SIM_MPT, {called, caller});
 }

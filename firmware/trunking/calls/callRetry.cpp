@@ -81,7 +81,7 @@ constinit struct {
     uint32_t timerRun;  // an expiry may have been overtaken
     uint16_t attemptsLeft;
     TrunkActivityResult result;
-    bool isAnswered;   // the signalling has told something of it
+    bool isAnswered;   // the signalling has told something of this attempt
     bool hasGivenWay;  // to a more urgent one
     uint8_t diversions;
 } self{};
@@ -160,6 +160,7 @@ void rest() {
 
 void attempt() {
     stopTimer();
+    self.isAnswered = false;
     self.attemptsLeft--;
     self.result = TRUNK_ACTIVITY_FAILED;
     if (sigRec_GetActiveIndication() && !self.current->allowWhenBarred) {
@@ -179,12 +180,18 @@ void waitForNext() {
     osTimer_Start(self.timer, self.current->retryIntervalSeconds * 1000);
 }
 
-// It came before the signalling had this request.
 bool isInAnothersCall() { return callMgr_HasCall() && !tcfg_IsOutgoingPhase(); }
+
+// A call that came before the signalling had this request isn't declined, or left. The request may
+// have led into another one, though, and the end of an emergency ends any call for the user.
+bool leavesCallAlone() {
+    const bool isEmergency = self.current->priority == TRUNK_PRIORITY_EMERGENCY_CALL;
+    return isInAnothersCall() && !self.isAnswered && !isEmergency;
+}
 
 void clearDown() {
     stopTimer();
-    if (isInAnothersCall()) return step(ON_TIMER);  // that would be declined, or left
+    if (leavesCallAlone()) return step(ON_TIMER);
     osTimer_Start(self.timer, CLEARING_MS);
     callMgr_OpClear();
 }
@@ -243,7 +250,7 @@ void begin(ActivityClient* client) {
         return;
     }
     self.attemptsLeft = client->attempts;
-    self.isAnswered = self.hasGivenWay = false;
+    self.hasGivenWay = false;
     self.diversions = 0;
     step(ON_START);
 }
