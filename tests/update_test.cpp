@@ -363,7 +363,7 @@ TEST_F(Update, APrivacyKeyComesAndIsTakenBackWithItsSettings) {
             EXPECT_EQ(paramDb_ReadField(privacyKey_keyId, 0), number);
             EXPECT_EQ(memmem(keys, sizeof keys, key.data(), key.size()) != nullptr, number != 0)
                 << +number;
-            EXPECT_EQ(fileWith(key), "");
+            for (const char any : {7, 8}) EXPECT_EQ(fileWith(std::string(5, any)), "");
             return "";
         });
     };
@@ -1117,8 +1117,12 @@ struct UpdatedRadio {
 
     void examine() {
         *shared = {};
-        const std::string found = serve([](UpdateServer& server) {
+        const std::string found = serve([this](UpdateServer& server) {
             const std::string runs = inService(server);
+            sim_RunFor(1000);
+            for (size_t i = 0; active && i < active->update.files.size(); i++) {
+                EXPECT_FALSE(flashFs_Exists(otap_TempDatPath(active->update.files[i].sufi)));
+            }
             return runs + (uiState_ItemPermissions().mayRollBack ? " or back" : "");
         });
         EXPECT_EQ(found,
