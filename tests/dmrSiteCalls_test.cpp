@@ -1069,7 +1069,7 @@ TEST(DmrSiteCalls, WhoeverKeysEarlyTalksIfTheCallerIsSilent) {
         simDmr_Calls(site, {caller(!touchesPtt), called(touchesPtt)});
 }
 
-// The caller still holds PTT as he is answered.
+// The caller still holds PTT as he is answered, and talks on behind that.
 TEST(DmrSiteCalls, OfTwoWhoHoldPttWhoHasAnsweredIsHeardFirst) {
     for (const bool answersWithPtt : {true, false}) {
         SCOPED_TRACE(answersWithPtt);
@@ -1080,6 +1080,7 @@ TEST(DmrSiteCalls, OfTwoWhoHoldPttWhoHasAnsweredIsHeardFirst) {
             buttons_Talk(true);
             EXPECT_EQ(simDmr_WhereAt(3),
                       answersWithPtt ? "5/2 in a call, hears" : "5/2 in a call, talks");
+            EXPECT_EQ(simDmr_WhereAt(4.9), "5/2 in a call, talks");
             simDmr_At(5);
             buttons_Talk(false);
             hangUp(radio, 6);

@@ -45,7 +45,7 @@ void onSettled(TimeoutHolder*);
 constinit struct {
     OneTalker oneTalker;
     bool isPttDown;
-    bool pttWaits;  // for the caller to begin, or for the talker to be interrupted
+    bool pttWaits;  // for the other one to begin and end, or to be interrupted
     bool followsInterrupt;
 
     bool mayInterrupt;
@@ -124,14 +124,6 @@ void letOneTalk(OneTalker talker, uint32_t ms) {
     baseLib_TimeoutArm(&self.oneTalkerWindow, ms);
 }
 
-void onOneTalkerOver(TimeoutHolder*) {
-    self.oneTalker = ANYBODY_TALKS;
-    if (self.pttWaits && !self.txRequestPending) {
-        self.pttWaits = false;
-        dmrTch_PttRequest(DMR_PTT_PRESS);
-    }
-}
-
 // A group waits for its caller; of two, who has answered himself may speak first.
 bool otherBegins() {
     const DmrGrant& call = dmrTch_Call();
@@ -143,6 +135,22 @@ bool mayTalkNow() {
     const bool receives = dmrTch_State() == TCH_RECEIVE;
     if (self.oneTalker == THIS_RADIO_TALKS) return listens() || receives;
     return (listens() && !self.txRequestPending) || (receives && dmrTch_TalksOver());
+}
+
+// Who has answered may just have touched PTT: a caller who still holds his then talks on.
+bool isNextToTalk() {
+    return dmrTch_State() == TCH_RECEIVE && dmrTch_IsOwnCall() && otherBegins() && !mayTalkNow();
+}
+
+void onOneTalkerOver(TimeoutHolder*) {
+    self.oneTalker = ANYBODY_TALKS;
+    if (!self.pttWaits || self.txRequestPending) return;
+    if (isNextToTalk()) {
+        self.followsInterrupt = true;
+        return letOneTalk(OTHER_BEGINS, OTHER_BEGINS_MS);
+    }
+    self.pttWaits = false;
+    dmrTch_PttRequest(DMR_PTT_PRESS);
 }
 
 bool mustProbe() {
