@@ -192,6 +192,37 @@ TEST(MptCalls, WhoeverKeysBeforeTheCallerIsHeardDoesntTalkOverHim) {
     EXPECT_FALSE(site.hasPrinted("37 < ?")) << site.printed();
 }
 
+// The caller still holds PTT as he is answered.
+TEST(MptCalls, OfTwoWhoHoldPttWhoHasAnsweredIsHeardFirst) {
+    for (const bool answersWithPtt : {true, false}) {
+        SCOPED_TRACE(answersWithPtt);
+        const SimSite site("mpt");
+        const auto caller = [](TrunkedRadio& radio) {
+            listenUntil(radio, 1);
+            radio.dial("41");
+            listenUntil(radio, 2);
+            panel_Do("key talk down");
+            listenUntil(radio, 4);
+            panel_Do("key talk up");
+            listenUntil(radio, 5);
+        };
+        const auto called = [&](TrunkedRadio& radio) {
+            listenUntil(radio, 3);
+            if (answersWithPtt) {
+                panel_Do("key talk down");
+            } else {
+                radio.send("B202");
+            }
+            listenUntil(radio, 3.9);
+            EXPECT_EQ(panelSays("audio", HEARS_37), !answersWithPtt);
+            panel_Do("key talk up");
+            listenUntil(radio, 5);
+        };
+        sim_MptFleet(site, {caller, called});
+        EXPECT_FALSE(site.hasPrinted("37 < ?")) << site.printed();
+    }
+}
+
 struct MptCtcss : testing::TestWithParam<bool> {};
 INSTANTIATE_TEST_SUITE_P(, MptCtcss, testing::Bool());
 

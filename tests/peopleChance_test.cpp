@@ -344,15 +344,20 @@ void Person::examine() {
         };
         const auto mustHear = [&] {
             EXPECT_TRUE(audioPage_Text().starts_with("speaker open"))
-                << "he doesn't hear " << turn + 1 << ": " << audioPage_Text() << simPanel_Text();
+                << "he doesn't hear " << (calls ? (turn + 1) % people : turn) + 1 << ": "
+                << audioPage_Text() << simPanel_Text();
         };
+        const bool holdsPtt = turn % 2 == 0;  // and the one who is called answers with his
         then(0, calls, [&] { dial(at.group); });
         then(1500, calls, [&] { panel("talk on"); });
         then(2800, !calls, mustHear);
         then(3200, calls, [&] { panel("talk off"); });
         then(4000, calls, [&] { send("86"); });
         then(6500, calls, [&] { dial((self + 1) % people); });
-        then(9000, isCalled, [&] { send("B202"); });
+        then(8500, calls && holdsPtt, [&] { panel("talk on"); });
+        then(9000, isCalled, [&] { holdsPtt ? panel("talk on") : send("B202"); });
+        then(10'000, calls && holdsPtt, mustHear);
+        then(10'200, isCalled, [&] { panel("talk off"); });
         then(10'500, calls, [&] { panel("talk on"); });
         then(11'800, isCalled, mustHear);
         then(12'200, calls, [&] { panel("talk off"); });

@@ -37,6 +37,7 @@ constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
 constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t CALLER_BEGINS_TICKS = TICKS_PER_SECOND / 2;  // and is heard behind the alert
+constexpr uint32_t CALLED_BEGINS_TICKS = 3;
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
 constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
@@ -56,7 +57,7 @@ struct MptTrafficState {
     uint32_t maintCountdown;
     uint32_t idleCountdown;
     uint32_t txCountdown;
-    uint32_t callerBeginsCountdown;  // in which PTT waits
+    uint32_t otherBeginsCountdown;  // in which PTT waits
 
     MptParty talker;  // ident 0: nobody
 };
@@ -89,12 +90,13 @@ void mpt_PostTransmitRequest() {
 
 // --- MAINT
 
+bool isEmergency() {
+    return mpt_Call().isSpecialEmergency() || (mpt_Call().incomingWord & TRUNK_FLAG_EMERGENCY);
+}
+
 // Perhaps in a call that another one had begun: both had asked for it.
 bool hasCalledGroupForHelp() {
-    const MptCall& call = mpt_Call();
-    const bool isEmergency =
-        call.isSpecialEmergency() || (call.incomingWord & TRUNK_FLAG_EMERGENCY);
-    return self.call.isCaller && isEmergency && (call.incomingWord & TRUNK_FLAG_GROUP);
+    return self.call.isCaller && isEmergency() && (mpt_Call().incomingWord & TRUNK_FLAG_GROUP);
 }
 
 // A telephone's or dispatcher's speech leaves the radios' frequency free.
@@ -248,17 +250,24 @@ void tellCarrier() {
         hunt_SendChannelIsFree(!isHeard);
 }
 
-// Whoever has pressed PTT before he could hear the caller mustn't talk over him. The caller may say
-// nothing, though: then PTT also counts that is held since the radio asked for this group itself.
-void onCallerHasBegun() {
+// Whoever has pressed PTT before he could hear the other one mustn't talk over him. Who has
+// answered may just have touched PTT: his caller then talks on. A group's caller may say nothing:
+// then PTT also counts that is held since the radio asked for this group itself.
+void onOtherHasBegun() {
     const bool isHeard = mpt_IsReceptionEnabled();
+    const bool isOwnCall = mpt_Grant().gtcMatch & MPT_MATCH_CALLER;
     if (!hunt_IsCallActive()) {
-        const bool hasAsked = self.call.isCaller && !self.call.mayBeOver;
+        const bool hasAsked = self.call.isCaller && !isOwnCall && !self.call.mayBeOver;
         if (hasAsked && !isHeard) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
         return;
     }
-    if (isHeard) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
-    mpt_UpdateTransmitState();
+    if (isHeard && !isOwnCall) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    const bool otherTalks = isHeard && self.call.talker.ident != 0;  // not just the site's carrier
+    if (isOwnCall && otherTalks) {
+        self.call.otherBeginsCountdown = 1;
+    } else {
+        mpt_UpdateTransmitState();
+    }
 }
 
 void mpt_CallNotice(bool again, bool isData, bool heldKeyCounts) {
@@ -297,7 +306,7 @@ void askSite() {
 
 void onTick() {
     MptTrafficState& call = self.call;
-    if (hasRunOut(call.callerBeginsCountdown)) onCallerHasBegun();
+    if (hasRunOut(call.otherBeginsCountdown)) onOtherHasBegun();
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
@@ -402,6 +411,14 @@ bool isAnothersGroupCall(uint8_t addrMatch) {
     return !mpt_IsOutgoingEmergencyPending() && mpt_Grant().gtcIdent2 < MPT_IDENT_PSTN;
 }
 
+// A group waits for its caller; of two, who has answered himself may speak first, where radios say
+// that they talk.
+uint32_t otherBeginsTicks(bool isAnothersGroupCall) {
+    if (isAnothersGroupCall) return CALLER_BEGINS_TICKS;
+    const bool waits = self.call.isCaller && isWithAnotherRadio() && !isEmergency();
+    return waits && signals(MPT_MAINT_PTT_ON) ? CALLED_BEGINS_TICKS : 0;
+}
+
 }  // namespace
 
 void mpt_InitTraffic() { self = {}; }
@@ -418,8 +435,8 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch, bool may
                  .mayBeOver = mayBeOver,
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
-                 .idleCountdown = idleTicks(),
-                 .callerBeginsCountdown = !again && isAnothers ? CALLER_BEGINS_TICKS : 0};
+                 .idleCountdown = idleTicks()};
+    if (!again) self.call.otherBeginsCountdown = otherBeginsTicks(isAnothers);
     if (!mayBeOver) tellOfCall(again, isData, isAnothers);
     mpt_Call().dataCall = isData;
     mpt_SetCallPhase(MPT_PHASE_PAYLOAD);
@@ -485,7 +502,7 @@ bool mpt_UpdateTransmitState() {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
-    const bool mayTransmit = self.call.callerBeginsCountdown == 0 || self.call.sendsTones;
+    const bool mayTransmit = self.call.otherBeginsCountdown == 0 || self.call.sendsTones;
     if (!mayTransmit && !self.call.keyed) return true;
     if (ptt) mpt_ClearTalker();
     if (ptt && mpt_IsSynthUnlocked()) osMsg_SendEvent(TASK_ID_PERS, CP_OUT_OF_LOCK);
