@@ -4,6 +4,7 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/systems.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
@@ -14,7 +15,7 @@
 
 namespace {
 
-constexpr uint32_t TURNS = 60, HEARD_MS = 5000;
+constexpr uint32_t TURNS = 60, HEARD_MS = 5000, CALL_SECONDS = 10;
 constexpr uint32_t JOINS_MS = 30'000;  // whoever was refused some times waits longer
 
 struct Scene {
@@ -122,6 +123,13 @@ struct Scene {
         sim_RunFor(1000);
     }
 
+    // For longer than a call may last: a group's call that goes on takes the radio in again.
+    void listen() {
+        note("listens");
+        sim_RunFor(CALL_SECONDS * 1000);
+        if (bearer.sessionId != 0) comesIn(JOINS_MS);
+    }
+
     void takeTurn() {
         constexpr uint32_t pauses[] = {0, 50, 300, 1000, 3000};
         const auto pause = [&] {
@@ -152,6 +160,7 @@ struct Scene {
         pause();
         note("key up");
         panel_Do("talk off");
+        if (chance() % 4 == 0) listen();
         if (chance() % 2) return pause();
         const uint32_t ms = awaitTalk(false);
         note("silent after " + std::to_string(ms));
@@ -181,6 +190,7 @@ TEST(TalkOnBearerChance, WhoeverPressesPttIsHeardAndWhoeverLetsGoIsSilent) {
         const SimSystem system = seed % 4 < 2 ? SIM_DMR : SIM_MPT;
         Personality pages = pages_Default();
         sim_PutIntoSystem(pages, system);
+        pages.set(numbering_callSeconds, system, 0, CALL_SECONDS);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
             const bool isDmr = system == SIM_DMR;
             Scene scene{std::mt19937(seed), isDmr ? "call 101" : "call 14192",
