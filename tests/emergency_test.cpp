@@ -787,6 +787,42 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
     }
 }
 
+// Its transmitter refuses the alarm just as that is to begin.
+TEST(Emergency, GoesOnInARadioThatComesBackHotAsOthersTalk) {
+    const auto victim = [] {
+        constexpr uint32_t LOSES_POWER_MS = 18'620;
+        if (fleetUser_NowMs() < LOSES_POWER_MS) {
+            sim_RunUntil(5000);
+            simPanel_Hold("emergency", 1500);
+            sim_RunUntil(15'000);
+            panel_Do("temp 90");
+            sim_RunUntil(LOSES_POWER_MS);
+            panel_Do("cut");
+        }
+        sim_RunFor(15'000);
+        panel_Do("temp 25");
+        sim_RunFor(3000);
+        EXPECT_TRUE(sysman_IsInEmergency());
+        simPanel_Hold("emergency", 1500);
+        sim_RunFor(3000);
+        EXPECT_FALSE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g020002");
+        sim_RunUntil(16'500);
+        buttons_Talk(true);
+        sim_RunUntil(28'500);
+        buttons_Talk(false);
+        sim_RunUntil(45'000);
+    };
+    const SimSite repeater("repeater");
+    const auto onRepeater = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_REPEATER);
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); }, onRepeater}, {colleague, onRepeater}});
+}
+
 TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
     const auto victim = [&] {
         SimController port;
