@@ -194,12 +194,14 @@ std::string heardUntil(uint32_t ms) {
     return heard;
 }
 
-// The last try to deliver a status ends at a moment of its own.
+// The last try to deliver a status or an alert ends at a moment of its own.
 std::string shownAfterTries() {
     constexpr int LONGEST_WAIT = 10;
-    for (int i = 0; i < LONGEST_WAIT && simPanel_Text().starts_with("Sending a status"); i++) {
-        sim_RunFor(100);
-    }
+    const auto isTrying = [] {
+        const std::string shown = simPanel_Text();
+        return shown.starts_with("Sending a status") || shown.starts_with("Alerting");
+    };
+    for (int i = 0; i < LONGEST_WAIT && isTrying(); i++) sim_RunFor(100);
     return simPanel_Text();
 }
 
