@@ -512,10 +512,7 @@ TEST(Bearers, WhoeverCallsForHelpIsHeardThoughOthersTalkBeforeHisCallStands) {
         EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
         bearer.type("talk on");
         sim_RunFor(100);
-        bearer.session.progress = 200;
-        const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
-        bearer.resources[path].payload = example_Encode(bearer.session);
-        bearer.changed(path);
+        bearer.partnerLiftsUp();
         sim_RunFor(1000);
         bearer.type("talk off");
         EXPECT_TRUE(bearer.await("talk", 3000));

@@ -280,7 +280,7 @@ void extMsgTx_Send(const ShortDataRequest& request) {
 }
 
 bool extMsgTx_Cancel() {
-    if (!self.machine.table || self.machine.state != TX_WAITING) return false;
+    if (self.machine.state != TX_WAITING) return false;
     step(ON_CANCEL);
     return true;
 }
