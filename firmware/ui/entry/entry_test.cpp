@@ -109,6 +109,9 @@ TEST(TextEntry, ATextThatWasSavedCanGoToAContactAndStaysUntilItArrives) {
 TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
     const auto writer = [] {
         user_Chooses("Texts/New text");
+        user_Presses("4 right");
+        user_Chooses("Save");
+        user_Chooses("Texts/New text");
         user_Presses("4 4 3 3 9 9 9 right");
         EXPECT_EQ(user_Chooses("Send"), "Send to / [Unit 2002] / Unit 2003 / Back  Send");
         EXPECT_EQ(user_Chooses("Unit 2002"), "Sending / Base");
@@ -120,6 +123,7 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
         user_Waits(0);
         EXPECT_EQ(user_Waits(3000), DMR_HOME);
         simPanel_Save("entry-send");
+        EXPECT_EQ(user_Chooses("Texts/Last text"), "abc  1/160 / G / Clear  Options") << "saved";
     };
     const auto reader = [] {
         user_Presses("down");  // on another channel, at first

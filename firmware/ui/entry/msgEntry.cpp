@@ -1,5 +1,6 @@
 #include "ui/entry/msgEntry.h"
 
+#include <cstring>
 #include <utility>
 
 #include "pers/interface/directoryMessages.h"
@@ -161,6 +162,16 @@ void showProgress(PwWindow* popup) {
     screen_Redraw(popup);
 }
 
+// Another text that the user has saved meanwhile or before stays.
+void forgetSent() {
+    const char* sent =
+        self.job.kind == JOB_TEXT ? self.job.text.text : self.job.toContact.text.text;
+    char stored[TEXT_ENTRY_BYTES + 1] = "";
+    uiMsg_ReadStored(stored, sizeof stored);
+    if (self.continued || strncmp(stored, sent, TEXT_ENTRY_BYTES) == 0) uiMsg_ClearStored();
+    self.storePending = false;
+}
+
 void onTextResult(PwWindow* popup, const TextResult& result) {
     if (result.outcome == 0) sysErr_Record(675);
     self.isOnItsWay = result.outcome == TEXT_ACCEPTED;
@@ -176,8 +187,7 @@ void onTextResult(PwWindow* popup, const TextResult& result) {
     const bool delivered = result.outcome == TEXT_DELIVERED;
     uiEvt_Post(EVENT_START, delivered ? EVENT_NOTICE : EVENT_KEY_USED);
     msgEntry_ShowSentPopup(delivered);
-    uiMsg_ClearStored();
-    self.storePending = false;
+    forgetSent();
 }
 
 bool msgEntry_OnSendResult(const PwEvent& event) {
