@@ -96,7 +96,9 @@ TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
         };
         const auto called = [](TrunkedRadio&) {
             EXPECT_SHOWN("Reject  Answer", 15'000);
-            user_Waits(1500);
+            user_Waits(1000);
+            user_Does("knob 40");
+            EXPECT_SHOWN("Volume / Answer", 500);
             user_Presses("right");
             EXPECT_SHOWN("/ End");
             EXPECT_SHOWN("Last caller", 10'000);

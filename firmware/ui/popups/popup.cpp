@@ -196,6 +196,10 @@ bool onKey(PwWindow* popup, UiKey key) {
     const PopupRecord& record = popup_GetRecord(popup);
     const bool asks = record.onEvent != nullptr;
     if (record.locked) return true;
+    if (record.answers && key == UI_KEY_RIGHT) {
+        screen_Close(popup);
+        return false;  // the home screen does it
+    }
     if (key == UI_KEY_TALK) {
         if (!asks) return popup_OnTalkKey(popup);
         if (record.variantFlag) return ask(popup, POPUP_RIGHT_KEY, screen_LabelBIsSet(popup));
@@ -327,6 +331,15 @@ bool popup_HandleEvent(const PwEvent& event) {
 }
 
 bool isPopup(const PwWindow* window) { return screen_GetWindowKind(window) == SCREEN_KIND_POPUP; }
+
+// Who turns the volume knob as it rings, or is told of something, can still answer.
+void offerToAnswer(PwWindow* popup) {
+    PopupRecord& record = popup_GetRecord(popup);
+    if (!uiState_HoldIs5() || record.mode != POPUP_TIMED || screen_LabelBIsSet(popup)) return;
+    if (screen_GetWindowKind(popup->parent) != SCREEN_KIND_HOME) return;
+    record.answers = true;
+    screen_SetLabelB(popup, LABEL_ANSWER);
+}
 
 }  // namespace
 
@@ -473,6 +486,7 @@ bool popup_Realise(PwWindow* popup) {
         Pw_WindowDestroy(popup);
         return false;
     }
+    offerToAnswer(popup);
     record.softKeyBar = record.entryFlag || screen_LabelAIsSet(popup) || screen_LabelBIsSet(popup);
     const int above = record.statusBar ? widget_StatusBarHeight() : 0;
     const int below = record.softKeyBar ? widget_SoftKeyBarHeight() : 0;

@@ -109,6 +109,7 @@ struct PopupRecord : ScreenDescriptor {
     Font font;
     bool usesListBody;     // widget_CreateListBody
     bool keepsBody;        // its lines aren't copied there
+    bool answers;          // by its right key, the call that rings below it
     bool returnOnSignal;   // it gives way when scanning stops on a channel
     bool commandOnSignal;  // what it is sending is cancelled when a call begins
     uint32_t scrollPosition;
