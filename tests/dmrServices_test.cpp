@@ -318,8 +318,10 @@ TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCallsAndChannels) {
 
         sim_RunUntil(30'000);
         port.send("d912009");
-        sim_RunUntil(37'000);
-        EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+        for (const uint32_t ms : {37'000, 39'500}) {  // he talks twice
+            sim_RunUntil(ms);
+            EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+        }
 
         sim_RunUntil(50'000);
         port.send("d912009");
@@ -334,6 +336,7 @@ TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCallsAndChannels) {
         sim_RunUntil(35'000);
         port.send("d72001");
         simDmr_Talk(36'000, 38'000);
+        simDmr_Talk(39'000, 40'000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asker), simDmr_Radio(SIM_DMR_DIRECT, colleague)});
 }
@@ -444,7 +447,7 @@ TEST(DmrServices, ACallWhileAnAnswerIsAwaitedGoesOnBehindItsSpeechButForAnAlarm)
             const auto isCalled = [&] {
                 sim_RunUntil(7500);
                 EXPECT_EQ(simPanel_Text(), inNeed ? "Emergency call / Unit 2001 / End  Answer"
-                                                  : "Unit 2001 / Unit 2001 / End");
+                                                  : "Call from / Unit 2001 / End");
             };
             const auto other = [&] { EXPECT_FALSE(simDmr_HearsAt(7500)); };
             const auto answered = [](Personality& pages) {

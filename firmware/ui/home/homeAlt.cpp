@@ -111,6 +111,8 @@ void startAlertTimer(uint32_t ms) {
 // Row A, also of the popup that has told of the call over another screen.
 void setTalker(const char* name) {
     self.hasTalker = true;
+    const bool isAmongTwo = !(uiState_Call().flags & CALL_FLAG_GROUP);
+    if (isAmongTwo && strcmp(name, self.rowB) == 0) return;
     set(self.rowA, name);
     PwWindow* popup = screen_FindWindow(SCREEN_CALL_TAKEN);
     if (!popup || !self.popupNamesTalker) return;
