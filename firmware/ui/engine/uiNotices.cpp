@@ -44,6 +44,7 @@ constinit struct {
     bool hasTransmitted;  // since the talk key went down
     bool alarmWarns;
     bool cannotDecrypt;
+    uint32_t heat;  // 0 to 3
     uint32_t progressKind;
     uint8_t batteryBars = UI_BATTERY_UNKNOWN;
     SpokenName spoken;  // where the radio is, also without a voice slot
@@ -189,7 +190,10 @@ void onPrivacyEvent(const PrivacyEvent& event) {
 void onRadioState(const RadioStateNotice& notice) {
     if (notice.state == RADIO_SUPPLY_LOW) return uiEvt_PopupWithEvent56(TEXT_BATTERY_EMPTY);
     if (notice.state == RADIO_TX_SENSE_ALARM) return uiEvt_PopupWithEvent56(TEXT_CHECK_ANTENNA);
-    if (notice.state <= RADIO_HEAT_3) return uiEvt_PopupWithEvent56(TEXT_RADIO_HOT);
+    if (notice.state > RADIO_HEAT_NORMAL) return;
+    const uint32_t heat = notice.state == RADIO_HEAT_NORMAL ? 0 : notice.state + 1;
+    const uint32_t former = std::exchange(self.heat, heat);
+    if (heat != 0 && heat >= former) uiEvt_PopupWithEvent56(TEXT_RADIO_HOT);  // else it cools
 }
 
 void onBattery() {

@@ -499,6 +499,19 @@ TEST(Home, TheLockIsShownOnlyWhereSpeechIsEncrypted) {
     });
 }
 
+TEST(Home, ARadioThatCoolsDoesNotSayThatItIsHot) {
+    user_WithRadio([] {
+        const auto is = [](RadioState heat) { return user_IsTold(RadioStateNotice{.state = heat}); };
+        EXPECT_EQ(is(RADIO_HEAT_1), "The radio is hot / Clear");
+        EXPECT_EQ(user_Waits(3000), USER_HOME);
+        EXPECT_EQ(is(RADIO_HEAT_2), "The radio is hot / Clear");
+        EXPECT_EQ(user_Waits(3000), USER_HOME);
+        EXPECT_EQ(is(RADIO_HEAT_1), USER_HOME);
+        EXPECT_EQ(is(RADIO_HEAT_NORMAL), USER_HOME);
+        EXPECT_EQ(is(RADIO_HEAT_1), "The radio is hot / Clear");
+    });
+}
+
 TEST(Home, ACallersNameGoesAlsoWhenTheRadioHasBeenDisabledMeanwhile) {
     user_WithRadio([] {
         CallPresentation text{.mode = SHOWN_AS_IDENTITY};
