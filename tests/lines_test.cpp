@@ -397,6 +397,21 @@ TEST(Lines, ARadioWithoutItsDriverGoesOff) {
     }
 }
 
+TEST(Lines, ARadioIsUsedAlsoByItsSelectorAndItsKnob) {
+    Personality pages = pages_Default();
+    pages.set(radio_idleMinutes, 0, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        overhearRequests();
+        for (const char* deed : {"selector 2", "knob 40", "selector 1"}) {
+            sim_RunFor(40'000);
+            panel_Do(deed);
+        }
+        EXPECT_EQ(told, "");
+        sim_RunFor(55'000);
+        EXPECT_EQ(told, "warning ");
+    }));
+}
+
 TEST(Lines, ARadioThatIsHeldConventionalReturnsToItsSystemAfterAnEmergency) {
     Personality pages = pages_Default();
     wireSpare(pages, INPUT_FN_CONVENTIONAL);

@@ -7,6 +7,7 @@
 #include "cp/task/powerDown.h"
 #include "hal/controls/backlight.h"
 #include "hal/controls/volume.h"
+#include "pers/core/activityReport.h"
 #include "pers/core/relay.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/bluetoothMessages.h"
@@ -190,7 +191,8 @@ void onRefreshDue() {
 
 // --- The start
 
-void onVolume(uint8_t level, VolumeSource) {  // in HAL or PERIODIC_INDICATOR
+void onVolume(uint8_t level, VolumeSource source) {  // in HAL or PERIODIC_INDICATOR
+    if (source == VOLUME_CHANGED) osMsg_Call<actRep_ReportActivity>(TASK_ID_PERS);
     pers_Post(VolumeRequest{.unit = baseLib_OwnUnitAddress(), .level = level});
     pers_Post(VolumeNotice{.level = level});
 }

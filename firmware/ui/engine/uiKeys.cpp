@@ -122,6 +122,7 @@ void onSelector(uint32_t channel, uint8_t position, SelectorDirection direction,
     if (!std::exchange(self.selectorKnown, true) || direction == SELECTOR_SET) return;
     // The question whether he is well leaves the display with it.
     pers_Post(AlarmState{.code = ALARM_USER_IS_THERE});
+    osMsg_Call<actRep_ReportActivity>(TASK_ID_PERS);
     const auto signedSteps = static_cast<int16_t>(direction == SELECTOR_UP ? steps : -steps);
     osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, signedSteps, position);
 }

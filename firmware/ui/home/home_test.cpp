@@ -501,7 +501,9 @@ TEST(Home, TheLockIsShownOnlyWhereSpeechIsEncrypted) {
 
 TEST(Home, ARadioThatCoolsDoesNotSayThatItIsHot) {
     user_WithRadio([] {
-        const auto is = [](RadioState heat) { return user_IsTold(RadioStateNotice{.state = heat}); };
+        const auto is = [](RadioState state) {
+            return user_IsTold(RadioStateNotice{.state = state});
+        };
         EXPECT_EQ(is(RADIO_HEAT_1), "The radio is hot / Clear");
         EXPECT_EQ(user_Waits(3000), USER_HOME);
         EXPECT_EQ(is(RADIO_HEAT_2), "The radio is hot / Clear");
