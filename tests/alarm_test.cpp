@@ -163,6 +163,16 @@ TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
     }));
 }
 
+TEST(Alarm, TheKeyThatGivesASignOfLifeDoesNothingElse) {
+    EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_INACTIVITY), [] {
+        const std::string home = simPanel_Text();
+        sim_RunFor(62'000);
+        EXPECT_EQ(simPanel_Text(), "Are you well? / Press any key / Clear");
+        simPanel_Press("f3");  // low power
+        EXPECT_EQ(simPanel_Text(), home);
+    }));
+}
+
 TEST(Alarm, WhoeverMovesNeedsNoOtherSignOfLife) {
     const Personality pages =
         watching(MAN_DOWN_MACHINES_MOTION_AND_INACTIVITY, MAN_DOWN_FEATURE_SWITCHABLE);

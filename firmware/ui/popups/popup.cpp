@@ -422,6 +422,9 @@ PwWindow* popup_CreateWindow(PwWindow* parent, ScreenId screen, uintptr_t data, 
     screen_FillDescriptor(descriptor, screen);
     descriptor.kind = SCREEN_KIND_POPUP;
     descriptor.titleBar = descriptor.statusBar = false;
+    // These ask for any key, which does nothing else then.
+    descriptor.takesFunctionKeys =
+        screen_IsOneOf(screen, {SCREEN_PROGRESS, SCREEN_LONE_WORKER, SCREEN_POWER_DOWN_WARNING});
     takeColours(descriptor);
     if (parent == nullptr) parent = screen_GetTopWindow();
     PwWindow* popup = screen_CreateWindowLike(parent, descriptor, sizeof(PopupRecord));
