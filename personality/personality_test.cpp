@@ -191,7 +191,7 @@ TEST(Personality, AFileOfAnotherKindAmongThePagesIsNamedOnce) {
     char directory[] = "/tmp/pagesXXXXXX";
     ASSERT_NE(mkdtemp(directory), nullptr);
     const std::string folder = directory;
-    std::ofstream(folder + "/page") << smallPage;
+    std::ofstream(folder + "/page") << "\xEF\xBB\xBF" << smallPage;  // as some editors write it
     std::ofstream(folder + "/logo.png") << "\x89PNG\r\n" + std::string(4, '\0') + "\na \n\nb \n";
     std::ofstream(folder + "/README") << "The \"Yard's pages.\n\nSend them so:\n\n    ./radio\n";
     Complaints complaints;

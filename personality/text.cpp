@@ -2,11 +2,14 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cstring>
 #include <fstream>
 #include <numeric>
 #include <utility>
 
 namespace {
+
+constexpr char BYTE_ORDER_MARK[] = "\xEF\xBB\xBF";  // some editors put it before UTF-8
 
 // Adds the words of one line of the file, which begins at the given byte, to those before it; false
 // when a quote is left open.
@@ -61,6 +64,10 @@ std::vector<TextLine> text_Read(const std::string& path, Complaints& complaints)
     bool goesOn = false;
     size_t begin = 0;
     for (unsigned number = 1; std::getline(file, text); number++) {
+        if (number == 1 && text.starts_with(BYTE_ORDER_MARK)) {
+            begin = strlen(BYTE_ORDER_MARK);
+            text.erase(0, begin);
+        }
         const std::string place = page + ":" + std::to_string(number);
         if (!goesOn) lines.push_back({place, text.starts_with(' '), {}, {}, {}});
         TextLine& line = lines.back();
