@@ -128,6 +128,15 @@ TEST_F(Programming, APrivacyKeyGoesInAndNeverComesOut) {
     EXPECT_NE(run(pages).find("are new"), std::string::npos);
     run("--read " + pages);
     EXPECT_NE(contentOf(pages + "/channels").find(" 0,0,0,0,0\n"), std::string::npos);
+    EXPECT_EQ(run(pages), "the radio has all this already\n");
+
+    kill(radio.process, SIGINT);
+    EXPECT_EQ(radio.end(), 0);
+    std::filesystem::remove_all(state);  // its replacement
+    RunningProgram other("radio", {"--state", state, "--start", "program"});
+    other.next("ready");
+    EXPECT_NE(run(pages).find("lacks privacy key 7"), std::string::npos);
+    EXPECT_NE(run(pages).find("lacks privacy key 7"), std::string::npos);
 }
 
 TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {

@@ -117,6 +117,10 @@ int download(Port& port, const Options& options, const Personality& personality)
         printf("%zu bytes in %zu of its tables are new; the radio starts with them\n", sent.bytes,
                sent.tables);
     }
+    for (const uint32_t key : sent.lackingKeys) {
+        printf("it lacks privacy key %u, which the pages only name: no speech with privacy on\n",
+               key);
+    }
     return EXIT_SUCCESS;
 }
 

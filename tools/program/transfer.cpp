@@ -102,19 +102,24 @@ struct KeyField {
     }
 };
 
+// A table as the radio has it; empty when it has none.
+std::vector<PersonalityRecord> radiosRecords(Cable& cable, const Personality& personality,
+                                             const SchemaTable& table) {
+    const Database database = open(cable, personality, table.database);
+    TableForm form{table.number, tableForm_Find(database.radioTables, table.number),
+                   tableForm_Find(database.radioFields, table.number)};
+    if (form.table.empty()) return {};
+    form.values = cable.read(table.number);
+    std::vector<PersonalityRecord> records = personality.of(table);
+    if (cable.code != PORT_DONE || !tableForm_Read(form, table, records)) return {};
+    return records;
+}
+
 void takeRadiosKey(Cable& cable, Personality& personality) {
     const KeyField key(*personality.schema);
     if (key.isNamedIn(personality)) return;
-    const Database database = open(cable, personality, key.table.database);
-    const uint8_t table = key.table.number;
-    TableForm form{table, tableForm_Find(database.radioTables, table),
-                   tableForm_Find(database.radioFields, table)};
-    if (form.table.empty()) return;
-    form.values = cable.read(table);
-    std::vector<PersonalityRecord> records = personality.of(key.table);
-    if (cable.code == PORT_DONE && tableForm_Read(form, key.table, records) && !records.empty()) {
-        key.in(personality.of(key.table)) = key.in(records);
-    }
+    std::vector<PersonalityRecord> records = radiosRecords(cable, personality, key.table);
+    if (!records.empty()) key.in(personality.of(key.table)) = key.in(records);
 }
 
 // --- To the radio
@@ -136,6 +141,21 @@ bool bringsKeys(const Personality& personality, const SchemaTable& table) {
            std::ranges::any_of(personality.of(table), [&](const PersonalityRecord& record) {
                return record.fields[*state][0] != 0;
            });
+}
+
+// Settings that were read from another radio name its privacy keys, but don't hold them.
+std::vector<uint32_t> lackingKeys(Cable& cable, const Personality& personality) {
+    const SchemaTable& table = *personality.schema->find("privacyKey");
+    const size_t state = *table.find("state"), id = *table.find("keyId");
+    const auto hasKey = [&](const PersonalityRecord& r) { return r.fields[state][0] != 0; };
+    const std::vector<PersonalityRecord>& wanted = personality.of(table);
+    std::vector<uint32_t> lacking;
+    if (std::ranges::none_of(wanted, hasKey)) return lacking;
+    const std::vector<PersonalityRecord> present = radiosRecords(cable, personality, table);
+    for (size_t i = 0; i < std::min(wanted.size(), present.size()); i++) {
+        if (hasKey(wanted[i]) && !hasKey(present[i])) lacking.push_back(wanted[i].fields[id][0]);
+    }
+    return lacking;
 }
 
 struct Change {
@@ -228,6 +248,7 @@ std::string transfer_ToRadio(Port& port, Personality personality, bool everythin
     }
     transferred.bytes = cable.all;
     for (const Change& change : changes) send(cable, change);
+    transferred.lackingKeys = lackingKeys(cable, personality);
     return cable.complaint();
 }
 

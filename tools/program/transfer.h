@@ -9,6 +9,7 @@ using TransferProgress = std::function<void(size_t done, size_t all)>;  // bytes
 struct Transferred {
     size_t tables;
     size_t bytes;
+    std::vector<uint32_t> lackingKeys;  // privacy keys that only another radio has
 };
 
 // What belongs to this one radio stays unless everything is asked for: its calibration, its serial
