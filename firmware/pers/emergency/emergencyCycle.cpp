@@ -251,7 +251,7 @@ void emergencyCycle_RequestPause(bool forgetsUser) {
 }
 
 void emergencyCycle_Resume() {
-    self.keyTalks = false;
+    if (std::exchange(self.keyTalks, false)) emergencyTurn_OnSpeechEnded();
     if (self.state == CYCLE_AWAITS_KEY) {
         self.state = CYCLE_STARTED;
         return emergencyCycle_Continue();

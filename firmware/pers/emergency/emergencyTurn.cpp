@@ -122,7 +122,7 @@ void emergencyTurn_OnOthersCall(uint32_t caller) {
     noteOthers();
 }
 void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
-void emergencyTurn_OnOthersSilent() { noteOthers(); }
+void emergencyTurn_OnSpeechEnded() { noteOthers(); }
 void emergencyTurn_OnSpeechLost() { self.latestMs = osClock_Milliseconds() + COVERED_MS; }
 void emergencyTurn_OnAlarmAnswered(uint32_t caller) {
     const bool isOwn = caller == dbGet_OwnNumber(emergency_Record().channel);

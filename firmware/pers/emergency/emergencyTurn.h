@@ -20,8 +20,8 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs);
 void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
 void emergencyTurn_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps one's own
 void emergencyTurn_OnOthersHeard();                   // they begin to talk, or are heard again
-void emergencyTurn_OnOthersSilent();                  // their speech has ended,
-void emergencyTurn_OnSpeechLost();                    // or is lost amid an over
+void emergencyTurn_OnSpeechEnded();                   // theirs or one's own
+void emergencyTurn_OnSpeechLost();                    // theirs, amid an over
 uint32_t emergencyTurn_OthersInNeed();                // three at most
 bool emergencyTurn_AreOthersInNeed();
 bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it may be his turn
