@@ -282,8 +282,8 @@ void emergRepeat_OnChannelFree() {
 }
 
 void emergRepeat_OnSpeech() {
-    self.isLost = false;  // whoever answers him must not meet the next alarm
     look();
+    self.isLost = false;  // whoever answers him must not meet the next alarm
 }
 
 void emergRepeat_OnAlarmAnswered(uint32_t caller) {
