@@ -246,6 +246,19 @@ TEST(DmrServices, OneOfAGroupAcknowledgesAnAlarm) {
     }
 }
 
+TEST(DmrServices, TheAcknowledgementOfAnAlarmIsNoMissedCallThoughItsUserHasJustEndedIt) {
+    const auto calls = [] {
+        SimController port;
+        port.ask("f20", 100);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency / Sending alarm", 1000));
+        EXPECT_TRUE(simPanel_WaitFor("Emergency / Hold key to end", 3000));
+        port.ask("f22", 2000);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { sim_RunUntil(6000); })});
+}
+
 TEST(DmrServices, ACallForHelpThatNobodySawIsInTheCallLog) {
     const auto isShown = [](const char* text) {
         return [text] { EXPECT_EQ(simPanel_Text(), text); };

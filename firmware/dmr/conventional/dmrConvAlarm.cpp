@@ -164,12 +164,11 @@ void onAlarmEnded(DmrOutcome outcome) {
     dmrConv_ServiceFinished(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_NO_OBJECTION);
 }
 
-// The microphone that opens then would cover the alarms of others in need, who may have met. To a
-// radio that no longer calls for help it would look like a call.
+// The microphone that opens then would cover the alarms of others in need, who may have met.
 void tellAck(TimeoutHolder*) {
     if (isTakenBySignalling() && osClock_Milliseconds() - self.ackMs < LONGEST_WAIT_MS)
         return baseLib_TimeoutArm(&self.ackNotice, OTHERS_FIRST_MS);
-    if (dmrConv_IsEmergency()) dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
+    dmrConv_SendCallNotice(DMR_NOTICE_ALARM_ACKNOWLEDGED, self.ack);
 }
 
 // --- Another's

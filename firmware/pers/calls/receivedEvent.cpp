@@ -88,6 +88,8 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
 
 bool isAnswer(const SignallingEvent& event, const ReceivedCallRecord& call) {
     if (emergRepeat_AwaitsAnswer()) return answersEmergency(event, call);
+    // The acknowledgement of an alarm, whose emergency is over.
+    if (event.phase == SIGNALLING_DMR && event.eventKind == SIGNALLING_FIRST_ADDRESS) return true;
     return reqTx_IsWaitingAnswer() && answersRequest(event, call);
 }
 
