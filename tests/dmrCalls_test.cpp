@@ -833,6 +833,17 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpLeavesItOnTheDisplaysOfOthers) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
 }
 
+// On another channel his answer wouldn't reach who needs help.
+TEST(DmrCalls, WhoeverTouchesAScrollKeyStaysInACallForHelp) {
+    const auto listens = [] {
+        sim_RunUntil(6000);
+        simPanel_Press("down");
+        EXPECT_TRUE(simDmr_HearsAt(7500)) << simPanel_Text();
+    };
+    const auto calls = [] { SimController().ask("f20", 6000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, listens)});
+}
+
 TEST(DmrCalls, AnAlarmIsStillOneWhileOthersTalk) {
     const auto watches = [] {
         sim_RunUntil(6500);

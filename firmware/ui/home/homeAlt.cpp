@@ -377,6 +377,8 @@ void homeAlt_RowsText() {
     if (uiState_HomeFlag()) home_Record().params.home.labelATarget = SCREEN_END_CALL;
     widget_SetLabelB(uiState_HoldIs5() ? LABEL_ANSWER : LABEL_NONE);
     home_Record().emphasis = uiState_CallIsGroupKind() || self.blinking;
+    // On another channel his answer wouldn't reach whoever needs help.
+    if (uiState_CallIsGroupKind()) uiState_SetScroll(false, false);
     showPair(self.rowA, self.rowB);
 }
 
