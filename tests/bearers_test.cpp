@@ -780,7 +780,7 @@ TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
     });
 }
 
-TEST(Bearers, WhoeverListensIsBackInAGroupsCallThatIsLongerThanHisTimeForACall) {
+TEST(Bearers, WhoeverListensStaysInAGroupsCallThatIsLongerThanHisTimeForACall) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_callSeconds, SIM_DMR, 0, 10);
     withRadio(
@@ -788,8 +788,7 @@ TEST(Bearers, WhoeverListensIsBackInAGroupsCallThatIsLongerThanHisTimeForACall) 
             scene.takeBearer();
             scene.bearer.type("call 101");
             EXPECT_TRUE(scene.bearer.await("answered"));
-            sim_RunFor(5000);
-            EXPECT_TRUE(scene.bearer.await("answered", 7000));
+            sim_RunFor(12'000);
             scene.bearer.type("talk on");
             sim_RunFor(1000);
             EXPECT_TRUE(scene.app.talker().starts_with("remote")) << scene.app.talker();

@@ -361,19 +361,6 @@ TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
     simDmr_Calls(site, {talker, late});
 }
 
-TEST(DmrSiteCalls, WhoeverListensIsBackInACallThatIsLongerThanHisTimeForOne) {
-    SimSite site("dmr");
-    site.type("habit lateEntry on");
-    simDmr_Calls(site, {[&](TrunkedRadio&) {
-                     simDmr_At(1);
-                     site.type("call 101");
-                     EXPECT_EQ(simDmr_WhereAt(10), "5/2 in a call");
-                     EXPECT_EQ(simDmr_WhereAt(15), "5/2 in a call");
-                     site.type("clear");
-                 }},
-                 [](Personality& pages) { pages.set(numbering_callSeconds, SIM_DMR, 0, 10); });
-}
-
 TEST(DmrSiteCalls, WhoLeavesHisGroupInAPauseEndsTheCallForNobodyElse) {
     SimSite site("dmr");
     const auto talker = [](TrunkedRadio& radio) {

@@ -6,6 +6,7 @@
 #include "settings/links.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
@@ -13,6 +14,7 @@
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
 
 namespace {
 
@@ -118,6 +120,33 @@ TEST_P(AtASite, WhoEndsACallAndTalksAtOnceIsHeard) {
         simPanel_Hold("talk", 2000);
         EXPECT_TRUE(site.hasPrinted(network.nextCall)) << simPanel_Text();
     });
+}
+
+TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllBehindItsTalker) {
+    const auto member = [](uint32_t talksFromMs, uint32_t talksToMs) {
+        return [=](TrunkedRadio&) {
+            sim_RunUntil(talksFromMs);
+            panel_Do("talk on");
+            sim_RunUntil(talksToMs);
+            const bool wasCutOff = !callMgr_HasCall();
+            panel_Do("talk off");
+            EXPECT_FALSE(wasCutOff);
+        };
+    };
+    const auto listens = [](uint32_t ms) {
+        sim_RunUntil(ms);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+        sim_RunUntil(29'000);
+        EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+    };
+    const auto caller = [&](TrunkedRadio& radio) {
+        member(10'000, 12'000)(radio);
+        listens(26'000);
+    };
+    sim_TrunkedFleet(
+        GetParam().system,
+        {caller, member(13'000, 27'000), [&](TrunkedRadio&) { listens(26'000); }},
+        [](Personality& pages) { pages.set(numbering_callSeconds, GetParam().system, 0, 10); });
 }
 
 TEST_P(AtASite, ATestTransmissionCallsTheGroupThatIsShown) {

@@ -395,6 +395,8 @@ void playOn(const Network& network, uint32_t seed, bool withHelp) {
                               sim_PutIntoSystem(pages, network.system);
                               pages.set(numbering_interruptsForEmergency, network.system, 0,
                                         withHelp && network.system == SIM_DMR);
+                              if (seed % 3 == 0)
+                                  pages.set(numbering_callSeconds, network.system, 0, 12);
                           }});
     }
     sim_Fleet(radios, seed);

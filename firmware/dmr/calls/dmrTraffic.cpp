@@ -445,7 +445,7 @@ void enterLeft() {
         // call needs none, though the site may have granted the own one since.
         dmrIdle_NoteOwnHelpOver(self.grant.target, call.end.site == SITE_ENDED_CALL);
     } else if (call.end.leftByUser && !stops && !call.end.timeIsUp) {
-        // Else it goes on for those who came later: whoever listens comes back.
+        // Nobody has heard his disconnect if it goes on after the time for a call: he comes back.
         dmrIdle_RememberGroupCall(self.grant);
     }
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);

@@ -64,13 +64,6 @@ void extTrunk_Release() {
     extCall_PostEnd(EXT_END_BY_RADIO);
 }
 
-// The group's call may go on, and takes the radio in again.
-void endAtTimeLimit() {
-    const CallControlRecord* call = extCall_GetCurrent();
-    if (!call || call->originatedHere) return extTrunk_Release();
-    extCall_PostEnd(EXT_END_TALKED_TOO_LONG);
-}
-
 void answer(bool declines) { extOffer_Respond(declines ? MEMBERSHIP_DECLINE : MEMBERSHIP_ACCEPT); }
 
 // At once: a job would take the place of the one for the other bit.
@@ -98,7 +91,7 @@ constexpr SignallingOps ops = {
     .indicationFlags = gated<hunt_SetServiceBits, EXT_JOB_CALL_OPTIONS>,
     .modeFlag = gated<setCallFlags, EXT_JOB_CALL_FLAGS>,
     .key = gated<extCall_OnPtt, EXT_JOB_KEY>,
-    .clearOther = endAtTimeLimit,
+    .clearOther = extTrunk_Release,
     .dtmfKeyDown = queued<extDtmf_Digit, EXT_JOB_DTMF>,
     .dtmfKeyUp = queued<extDtmf_End, EXT_JOB_DTMF_END>,
     .reportValue = extCfg_SetAlias,

@@ -30,7 +30,7 @@
 
 namespace {
 
-constexpr uint32_t TICK_MS = 1000;
+constexpr uint32_t TICK_MS = 1000, TALKER_ENDS_SOON_MS = 100;
 constexpr uint16_t LONGEST_EMERGENCY_SECONDS = 600;
 constexpr uint16_t WARNING_FROM_SECONDS = 8, WARNING_TO_SECONDS = 4;
 constexpr uint32_t LIMIT_OF_PERSONALITY = 0xFFFF;
@@ -146,11 +146,17 @@ void tellOutgoing(TrunkOutgoingStatus status) {
 
 // --- The call's time
 
+bool isGroupSpeech() {
+    return callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION);
+}
+
 uint16_t limitOfCall() {
     if (isRepeatedEmergency()) {
         const uint16_t configured = tcfg_Read(trunkEmergency_longestCall);
         return configured != 0 ? configured : LONGEST_EMERGENCY_SECONDS;
     }
+    // The caller's time ends it for all. A member who left by himself would be deaf to the others.
+    if (isGroupSpeech() && tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN) return 0;
     const CallDisplayState& display = self.display;
     if (trunkCall_KindOf(display.displayFlags) == TRUNK_KIND_EMERGENCY) {
         return self.limits.limitEmergency;
@@ -182,7 +188,12 @@ void stopTime() {
     osTimer_Stop(self.timer);
 }
 
+// While a member talks nobody hears that the call is to end, and it would go on without its caller.
+bool waitsForTalker() { return isGroupSpeech() && !isRepeatedEmergency() && emerg_OthersTalk(); }
+
 void countDown() {
+    if (self.seconds == 1 && waitsForTalker())
+        return osTimer_StartPeriodic(self.timer, TALKER_ENDS_SOON_MS);
     if (--self.seconds == 0) {
         stopTime();
         callMgr_OpClearOther();
