@@ -1343,6 +1343,13 @@ TEST(Bearers, ATextThatIsOnItsWayKeepsNobodyFromTalkingOrListening) {
         EXPECT_EQ(bearer.printed(3000), "call over, call to dmr-group:101, talk");
         user_Does("talk off");
         app.hangUp();
+        bearer.printed(10'000);
+
+        writes();
+        app.put(INTENT);
+        EXPECT_EQ(bearer.printed(3000), "call to dmr-group:101, talk");
+        app.del(INTENT);
+        app.hangUp();
         user_Waits(10'000);
 
         writes();

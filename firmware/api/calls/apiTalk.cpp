@@ -71,7 +71,7 @@ void onMode(const ModeNotice& notice) { self.needsConnection = notice.mode == MO
 // refused because one stands.
 void onDialAnswer(const DialAnswer& answer) {
     if (api_IsFor(API_HOST_MESSAGES, answer) || api_IsFor(API_HOST_TRUNKED_TEXTS, answer)) return;
-    if (self.connected) return;
+    if (self.connected || answer.isOfMessage) return;
     const uint32_t result = answer.result;
     const bool noCall = result <= TRUNK_REFUSED || result == TRUNK_NO_SERVICE ||
                         result == TRUNK_NOT_POSSIBLE || result == TRUNK_NOT_POSSIBLE + 1;

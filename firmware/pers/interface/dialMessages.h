@@ -38,6 +38,7 @@ struct DialAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C3D;
     static constexpr uint8_t HOW_IT_ENDED = 255;  // as tag: of a request that had been accepted
     uint8_t tag;
+    bool isOfMessage;  // which had been accepted: a text or a status
     uint32_t result;
 };
 constexpr auto pers_PostRequest1c3d = pers_PostFor<DialAnswer>;

@@ -73,6 +73,12 @@ void callMgr_AnswerUnlessAccepted(Requester requester, TrunkOutcome outcome) {
     if (outcome != TRUNK_ACCEPTED) pers_PostAnswer(requester, outcome);
 }
 
+void callMgr_TellMessageResult(const TrunkCallRecord& record, TrunkOutcome result) {
+    pers_PostRequest1c3d(
+        callMgr_RequesterOf(record),
+        DialAnswer{.tag = DialAnswer::HOW_IT_ENDED, .isOfMessage = true, .result = result});
+}
+
 uint16_t callMgr_CallFlagsOf(uint16_t requestFlags) {
     uint16_t flags = 0;
     const TrunkCallKind kind = trunkCall_KindOf(requestFlags);

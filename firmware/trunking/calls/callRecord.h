@@ -90,6 +90,7 @@ TrunkCallRecord callMgr_NewRecord(TrunkRequestKind kind, TrunkAddress address, u
 TrunkCallRecord callMgr_NewCall(TrunkAddressParts address, uint16_t requestFlags,
                                 TrunkChoice choice, Requester requester);
 void callMgr_AnswerUnlessAccepted(Requester requester, TrunkOutcome outcome);
+void callMgr_TellMessageResult(const TrunkCallRecord& record, TrunkOutcome result);
 
 // Between the signalling's TrunkFlags and the TrunkCallFlags of requests and notices.
 uint16_t callMgr_CallFlagsOf(uint16_t requestFlags);

@@ -174,8 +174,8 @@ void callMgr_EmergencyCallResult(TrunkActivityResult result) {
 }
 
 void onShortDataResult(TrunkActivityResult result) {
-    pers_PostAnswer(callMgr_RequesterOf(self.modules[MODULE_SHORT_DATA].record),
-                    result == TRUNK_ACTIVITY_DONE ? TRUNK_TEXT_SENT : TRUNK_REFUSED);
+    callMgr_TellMessageResult(self.modules[MODULE_SHORT_DATA].record,
+                              result == TRUNK_ACTIVITY_DONE ? TRUNK_TEXT_SENT : TRUNK_REFUSED);
 }
 
 void onBlockResult(TrunkActivityResult result) {

@@ -32,7 +32,7 @@ constinit struct {
 void callMgr_StatusResult(TrunkActivityResult result) {
     const bool isDone = result == TRUNK_ACTIVITY_DONE;
     if (std::exchange(self.isUrgent, false)) return emerg_PostStatusResult(isDone);
-    pers_PostAnswer(callMgr_RequesterOf(self.record), isDone ? TRUNK_STATUS_SENT : TRUNK_REFUSED);
+    callMgr_TellMessageResult(self.record, isDone ? TRUNK_STATUS_SENT : TRUNK_REFUSED);
 }
 
 bool callMgr_StatusStart() { return callMgr_SendStatus(self.record); }
