@@ -294,7 +294,9 @@ void activate(const Request& request) {
     const bool asks = request.has("--ask");
     UpdateServer server = connect(request);
     const auto waits = [asks] {
-        printf("%s\n", asks ? "waiting for the radio's user" : "the radio prepares it");
+        printf("%s\n", asks ? "waiting for the radio's user"
+                            : "the radio prepares it; with a low battery or amid a call for help "
+                              "it waits for its next start");
         fflush(stdout);
     };
     require(server_Activate(server, manifest, asks ? OTAP_ASK_USER : OTAP_AT_ONCE,
