@@ -53,10 +53,12 @@ uint32_t send(
     return outcome.value_or(~0u);
 }
 
-void expectDatagrams(uint32_t untilMs, std::vector<size_t> sizes) {
+void expectDatagrams(uint32_t untilMs, std::vector<size_t> sizes, uint32_t lastSender = 2001) {
+    static uint32_t last;
+    last = lastSender;
     static std::vector<Octets> received;
     dmrConv_SetDatagramReceiver([](const DmrIpDatagram& datagram) {
-        EXPECT_EQ(datagram.source, 2001u);
+        EXPECT_TRUE(datagram.source >= 2001 && datagram.source <= last) << datagram.source;
         received.emplace_back(datagram.payload, datagram.payload + datagram.length);
     });
     sim_RunUntil(untilMs);
@@ -145,6 +147,25 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendThrice),
                simDmr_Radio(SIM_DMR_DIRECT, loseEveryOtherAnswer)});
+}
+
+// The first sender hears no answer, and repeats his packet after the other one's has come.
+TEST(DmrData, APacketComesOnceThoughAnotherSendersComesBeforeItsRepetition) {
+    const auto sendsAt = [](uint32_t ms, size_t size) {
+        return simDmr_Radio(SIM_DMR_DIRECT, [ms, size] {
+            sim_RunUntil(ms);
+            EXPECT_EQ(send(size, 2002), 0u);
+        });
+    };
+    const auto loseFirstAnswer = [] {
+        simDmr_Lose([](const AirBurst&) {
+            static int answers;
+            return ++answers == 1;
+        });
+        expectDatagrams(16'000, {10, 11}, 2003);
+    };
+    sim_Fleet(
+        {sendsAt(2500, 10), simDmr_Radio(SIM_DMR_DIRECT, loseFirstAnswer), sendsAt(3100, 11)});
 }
 
 // Whoever answers here is no radio. What he says comes behind each try, of a packet that follows

@@ -1,5 +1,6 @@
 #include "dmr/data/dmrPktRx.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "dmr/data/dmrPktTx.h"
@@ -55,6 +56,11 @@ struct Identity {
     bool operator==(const Identity&) const = default;
 };
 
+struct Delivered {
+    Identity packet;
+    uint64_t ms;
+};
+
 using Receiver = bool (*)(const DmrReceivedBurst& received);
 
 void onSilence(TimeoutHolder*);
@@ -67,8 +73,7 @@ constinit struct {
     State state;
     Packet packet;
     TimeoutHolder wait{.callback = onWaitOver};
-    std::optional<Identity> lastDelivered;
-    uint64_t lastPacketMs;
+    Delivered delivered[8];  // the latest packet of each of the latest senders
 } self{};
 
 bool isBlock(const DmrBurst& burst) {
@@ -158,14 +163,27 @@ std::optional<Identity> identityOfPacket() {
                     header.destination,  dmrPkt_ReadU32(self.packet.buffer, paddedLength())};
 }
 
+Delivered& latestOf(uint32_t source) {
+    const auto sourceOf = [](const Delivered& latest) { return latest.packet.source; };
+    Delivered* known = std::ranges::find(self.delivered, source, sourceOf);
+    if (known != std::end(self.delivered)) return *known;
+    return *std::ranges::min_element(self.delivered, {}, &Delivered::ms);
+}
+
+// A sender that has restarted numbers its packets anew, so a repetition must also come soon.
+bool isRepetition(const Identity& packet) {
+    Delivered& latest = latestOf(packet.source);
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (latest.packet != packet || nowMs - latest.ms >= DMR_PKT_REPEAT_MS) return false;
+    latest.ms = nowMs;
+    return true;
+}
+
 DmrResponseClass deliver() {
     const Packet& packet = self.packet;
     const DmrDataHeader& header = packet.header;
     const std::optional<Identity> identity = identityOfPacket();
-    // A sender that has restarted numbers its packets anew, so a repetition must also come soon.
-    const uint64_t nowMs = osClock_Milliseconds();
-    const bool mayRepeat = nowMs - std::exchange(self.lastPacketMs, nowMs) < DMR_PKT_REPEAT_MS;
-    if (identity && mayRepeat && identity == self.lastDelivered) return DMR_RESPONSE_ACK;
+    if (identity && isRepetition(*identity)) return DMR_RESPONSE_ACK;
     const bool taken = dmrMacRx_Deliver({
         .kind = packet.kind,
         .flags = flagsOfPacket(),
@@ -180,7 +198,7 @@ DmrResponseClass deliver() {
                    .statusValue = header.status,
                    .lastOctetBits = lastOctetBits()},
     });
-    if (taken && identity) self.lastDelivered = identity;
+    if (taken && identity) latestOf(header.source) = {*identity, osClock_Milliseconds()};
     return taken ? DMR_RESPONSE_ACK : DMR_RESPONSE_MEMORY_FULL;
 }
 
@@ -256,7 +274,7 @@ void beginPacket(const DmrReceivedBurst& received, const DmrDataHeader& header) 
     if (confirmed) self.packet.bitmap = dmrPkt_BitmapNew(header.blocksToFollow);
     // At once: the packet may need another try, which doesn't say so again.
     const bool synchronises = header.format == DPF_CONFIRMED && header.synchronise;
-    if (synchronises && isForThisUnit()) self.lastDelivered.reset();
+    if (synchronises && isForThisUnit()) latestOf(header.source) = {};
     beginPass(header);
 }
 
@@ -379,6 +397,6 @@ void dmrPkt_RxResetAll() {
 }
 
 void dmrPkt_ForgetLastHeader() {
-    self.lastDelivered.reset();
+    std::ranges::fill(self.delivered, Delivered{});
     dmrPkt_TxResetSendSeq();
 }
