@@ -1,4 +1,5 @@
-// A user of a DMR channel asks for something and talks at any moment of it, as does a colleague.
+// A user of a DMR channel asks for something and talks at any moment of it, as does a colleague,
+// whose speech costs no text.
 #include <random>
 
 #include "pers/interface/callMessages.h"
@@ -58,8 +59,16 @@ TEST(DmrChance, WhoeverTalksAmidHisRequestIsHeardAndHearsOnceHowItWent) {
             EXPECT_EQ(outcomes, 1u);
         };
         const auto answers = [&] {
+            size_t texts = 0;
+            sim_OverhearPers([&](const TaskMessageBody& body) {
+                texts += sim_As<TextReceived>(body) != nullptr;
+            });
             talkOrHear(isColleague);
             sim_RunUntil(TOLD_MS);
+            sim_OverhearPers([](const TaskMessageBody&) {});
+            const bool isWrittenTo = request == 0 && unit == "2002";
+            EXPECT_LE(texts, isWrittenTo ? 1u : 0u);
+            EXPECT_GE(texts, isWrittenTo && isColleague ? 1u : 0u);
         };
         const auto answered = [](Personality& pages) {
             pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);

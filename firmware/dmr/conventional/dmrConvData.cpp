@@ -31,14 +31,18 @@ constexpr size_t LONGEST_SHORT_TEXT = 132;
 // Of those who have waited until a call or somebody's data were over, not all are to begin at once.
 constexpr uint32_t TURN_MS = 200, TURN_SPREAD_MS = 800;
 constexpr uint32_t LONGEST_WAIT_MS = 10'000;
+// A packet that speech has covered may have come. Its receiver knows a repetition for so long, less
+// the time that it takes.
+constexpr uint32_t REPEATS_WITHIN_MS = DMR_PKT_REPEAT_MS - 2000;
 
 void onTurn(TimeoutHolder*);
 
 constinit struct {
     bool busy;
     uint8_t key;
-    DmrConvTransmission transmission;
+    DmrConvTransmission transmission;  // its bytes are kept until it ends
     bool awaitsTurn;
+    bool isCovered;  // by the speech of others, at least once
     bool isAborted;  // perhaps before the channel was ready
     uint64_t waitEndMs;
     TimeoutHolder turn{.callback = onTurn};
@@ -101,6 +105,7 @@ TxRefusal failureOf(DmrJobResult result) {
 
 void dmrConv_OnDataDone(DmrJobResult result) {
     self.busy = false;
+    baseLib_BufChainFreeAll(std::exchange(self.transmission.pdu, nullptr));
     if (result != DMR_JOB_DONE) {
         return osMsg_Send(TASK_ID_PERS, TxAborted{.key = self.key, .reasons = failureOf(result)});
     }
@@ -108,7 +113,24 @@ void dmrConv_OnDataDone(DmrJobResult result) {
     osMsg_Send(TASK_ID_PERS, TxEnded{.key = self.key});
 }
 
+void awaitTurn() {
+    self.awaitsTurn = true;
+    baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
+}
+
+// Only of datagrams do receivers know a repetition.
+void awaitTurnAgain() {
+    if (!std::exchange(self.isCovered, true)) {
+        self.waitEndMs = osClock_Milliseconds() + REPEATS_WITHIN_MS;
+    }
+    awaitTurn();
+}
+
 void onSent(DmrJobResult result) {
+    const bool isCovered = result == DMR_JOB_CHANNEL_BUSY && !dmrConv_IsFreeForUs();
+    if (isCovered && self.transmission.kind == DMR_PDU_IP && !self.isAborted) {
+        return awaitTurnAgain();
+    }
     if (self.transmission.kind == DMR_PDU_IP && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
 }
@@ -121,26 +143,36 @@ bool mustWait(bool hasWaited) {
     return hasWaited || isHang || !dmrConv_VoiceActivity();
 }
 
-void awaitTurn() {
-    self.awaitsTurn = true;
-    baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
+BufChainElement* copyOf(const BufChainElement* chain) {
+    BufChainElement* copy = nullptr;
+    for (; chain; chain = chain->next) {
+        BufChainElement* piece = baseLib_BufChainNewCopy(chain->data, chain->length);
+        copy = copy ? baseLib_BufChainConcat(copy, piece) : piece;
+    }
+    return copy;
+}
+
+bool transmit() {
+    DmrConvTransmission transmission = self.transmission;
+    transmission.pdu = copyOf(transmission.pdu);
+    return dmrConv_Transmit(transmission);
 }
 
 void onChannelReady(bool ready) {
     const bool hasWaited = std::exchange(self.awaitsTurn, false);
     self.transmission.done = onSent;
     if (!ready || self.isAborted) {
-        baseLib_BufChainFreeAll(self.transmission.pdu);
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (mustWait(hasWaited)) {
         awaitTurn();
-    } else if (!dmrConv_Transmit(self.transmission)) {
+    } else if (!transmit()) {
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     }
 }
 
 // Meanwhile the user may have begun to talk, or to ask for something.
 void onTurn(TimeoutHolder*) {
+    if (self.isCovered && osClock_Milliseconds() > self.waitEndMs) return onChannelReady(false);
     if (dmrConv_VoiceActive() || dmrConv_ServiceBusy()) return awaitTurn();
     onChannelReady(true);
 }
@@ -272,7 +304,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
         return osMsg_Send(TASK_ID_PERS, TxRefused{.key = request.key, .reasons = reason});
     }
     self.busy = true;
-    self.isAborted = false;
+    self.isAborted = self.isCovered = false;
     self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;
     osMsg_Send(TASK_ID_PERS, TxAccepted{.key = request.key});

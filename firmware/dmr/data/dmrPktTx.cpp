@@ -31,13 +31,19 @@ struct Response {
     uint32_t crc;
 };
 
+struct Sent {
+    uint32_t receiver;
+    uint32_t crc;
+    bool operator==(const Sent&) const = default;
+};
+
 void onResponseMissing(TimeoutHolder*) { dmrMacTx_PostEvent(DMR_TX_TIME_OVER); }
 
 constinit struct {
     State state;
     DmrPktTxProgress progress;
-    bool isNumberUsed;         // the receiver may have the packet, whatever became of its answer
-    uint64_t sequenceBeganMs;  // at the radio's start, or later
+    std::optional<Sent> unconfirmed;  // its receiver may have it, under the current number
+    uint64_t sequenceBeganMs;         // at the radio's start, or later
     uint64_t sentMs;
     unsigned retries;
     unsigned selectiveRetries;
@@ -97,6 +103,20 @@ bool mayMeetOldSequence() {
     return osClock_Milliseconds() - self.sequenceBeganMs < DMR_PKT_REPEAT_MS;
 }
 
+Sent sentBy(const DmrTxJob& job) { return {job.destination, dmrPkt_PayloadCrc32(job)}; }
+
+// Under the number of the one before it, a packet could be confirmed as its repetition, and
+// dropped.
+void endNumber() {
+    if (std::exchange(self.unconfirmed, {})) dmrPkt_NextSendSeq(&self.progress);
+}
+
+// Who tries in vain and then sends the same once more wants it to come once.
+void chooseNumber(const DmrTxJob& job) {
+    if (self.unconfirmed != sentBy(job)) endNumber();
+    self.progress.synchronises = !self.unconfirmed && mayMeetOldSequence();
+}
+
 DmrJobResult sendPreambleOrHeader(const DmrTxJob& job) {
     self.state = PREAMBLES;
     const auto behind = static_cast<unsigned>(dmrPkt_BlocksToSend(job, self.progress) + 1);
@@ -106,7 +126,7 @@ DmrJobResult sendPreambleOrHeader(const DmrTxJob& job) {
 DmrJobResult awaitResponse(const DmrTxJob& job) {
     if (!(job.flags & DMR_DATA_CONFIRMED)) return DMR_JOB_DONE;
     self.state = AWAITS_RESPONSE;
-    self.isNumberUsed = true;
+    self.unconfirmed = sentBy(job);
     self.sentMs = osClock_Milliseconds();
     const uint32_t spreadMs = self.retries < MOST_RETRIES ? RESPONSE_SPREAD_MS : 0;
     baseLib_TimeoutArm(&self.responseWait, RESPONSE_WAIT_MS + baseLib_Random(spreadMs));
@@ -158,6 +178,7 @@ DmrJobResult onResponse(const DmrTxJob& job) {
     baseLib_TimeoutCancel(&self.responseWait);
     switch (answer.responseClass) {
         case DMR_RESPONSE_ACK:
+            endNumber();
             return DMR_JOB_DONE;
         case DMR_RESPONSE_SELECTIVE:
             if (++self.selectiveRetries > MOST_SELECTIVE_RETRIES) return DMR_JOB_NO_RESPONSE;
@@ -238,7 +259,7 @@ DmrJobResult dmrPkt_TxData(DmrTxJob& job, DmrTxEvent event) {
         case IDLE:
             if (event != DMR_TX_START || !dmrPkt_JobIsSendable(job)) return DMR_JOB_FAILED;
             noteReceiver(job.destination);
-            self.progress.synchronises = mayMeetOldSequence();
+            chooseNumber(job);
             dmrMacTx_SetRepeat(job, true);
             return sendPreambleOrHeader(job);
         case PREAMBLES:
@@ -261,9 +282,7 @@ bool dmrPkt_IsAnswerDue() {
     return self.state == AWAITS_RESPONSE && osClock_Milliseconds() - self.sentMs < ANSWER_DUE_MS;
 }
 
-// Under the same number the next packet would be confirmed as a repetition, and dropped.
 void dmrPkt_TxCancel() {
-    if (std::exchange(self.isNumberUsed, false)) dmrPkt_NextSendSeq(&self.progress);
     self.state = IDLE;
     self.retries = self.selectiveRetries = self.waits = 0;
     baseLib_TimeoutCancel(&self.responseWait);
@@ -312,6 +331,7 @@ void dmrPkt_TxResetAll() {
     forgetIncoming();
 }
 void dmrPkt_TxResetSendSeq() {
+    self.unconfirmed.reset();
     dmrPkt_ResetSendSeq(&self.progress);
     self.sequenceBeganMs = osClock_Milliseconds();
 }
