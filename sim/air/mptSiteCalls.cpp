@@ -293,6 +293,7 @@ void grant(const SiteCall& call) {
             goToChannel(call.called.address, call.caller);
         }
     }
+    mptSiteTraffic_Begin(call);
     if (call.isBroadcast && call.called.kind == SITE_GROUP) mptSiteTraffic_SilenceListeners(call);
 }
 

@@ -1,6 +1,7 @@
 #include "sim/air/mptSiteTraffic.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "sim/air/mptSiteCalls.h"
 #include "sim/air/mptSiteControl.h"
@@ -14,10 +15,11 @@ using Mpt = SiteMpt;
 // last message again, so what is repeated gets few.
 constexpr size_t LEAD_OF_REPEATED = 2, LEAD_OF_OWN = 4;
 constexpr unsigned TAIL_BEATS = 3;
-constexpr unsigned CLEARS = 3;
+constexpr unsigned CLEARS = 9;  // 0.7 s: a radio may miss some of them
 constexpr size_t MOST_WAITING_WORDS = 256;
 constexpr uint64_t LATE_ENTRY_MS = 2000;
 constexpr uint64_t ARRIVAL_MS[] = {500, 1200};  // after a grant radios are here, also the late ones
+constexpr uint64_t STRANGER_MS = 40'000;        // whoever has missed the end of his call stays 30 s
 
 struct Timed {
     uint64_t atMs;
@@ -32,6 +34,9 @@ struct Channel {
     std::vector<Timed> own;  // waits for a gap in what is repeated
     SiteMptReceiver receiver;
     uint64_t invitedMs;
+    uint64_t clearedMs;
+    std::vector<uint32_t> parties;  // of the latest call
+    std::optional<Timed> remark;    // who may stay; waits for a talker, whom strangers would hear
 };
 
 constinit struct { Channel channels[SITE_MPT_TRAFFIC_CHANNELS]; } self{};
@@ -54,6 +59,7 @@ void beginOwnMessage(unsigned index) {
     if (!channel.words.empty() || isRepeating) return;
     if (channel.own.empty() || channel.own.front().atMs > site_Ms()) return;
     const SiteOctets message = site_TakeFirst(channel.own).message;
+    if (!siteExchange_CallOn(index)) siteExchange_NoteTransmission(index);
     mptSiteWords_Trace(channel.number, SITE_SENT, message);
     key(index, LEAD_OF_OWN);
     channel.words.insert(channel.words.end(), {Mpt::PREAMBLE, Mpt::SYNT});
@@ -71,9 +77,16 @@ void inviteLateEntry(unsigned index) {
     mptSiteCalls_InviteLateEntry(*call);
 }
 
+void sendStrangersAway(Channel& channel) {
+    if (!channel.remark || !channel.isKeyed || channel.remark->atMs > site_Ms()) return;
+    channel.own.push_back({0, channel.remark->message});
+    channel.remark.reset();
+}
+
 void beat(unsigned index) {
     Channel& channel = self.channels[index];
     inviteLateEntry(index);
+    sendStrangersAway(channel);
     if (!channel.words.empty()) {
         site_SendWord(carrierOf(index), site_TakeFirst(channel.words));
         channel.quietBeats = 0;
@@ -166,7 +179,29 @@ void mptSiteTraffic_SilenceListeners(const SiteCall& broadcast) {
     }
 }
 
+void mptSiteTraffic_Begin(const SiteCall& call) {
+    if (call.grantedMs != site_Ms()) return;  // it only invites others to join
+    Channel& channel = self.channels[call.channel];
+    channel.remark.reset();
+    std::vector<uint32_t> parties{call.caller};
+    if (call.called.kind <= SITE_GROUP) parties.insert(parties.begin(), call.called.address);
+    const std::vector<uint32_t> former = std::exchange(channel.parties, parties);
+    const bool mayHaveStrangers =
+        channel.clearedMs != 0 && site_Ms() - channel.clearedMs < STRANGER_MS;
+    if (!mayHaveStrangers || call.service != SITE_SPEECH_CALL) return;
+    // Strangers know the parties of their own call. A group's members know only the group.
+    const bool isKnown = std::ranges::count(former, parties.front()) != 0;
+    const uint32_t stays =
+        isKnown && call.called.kind == SITE_UNIT ? parties.back() : parties.front();
+    channel.remark = {site_Ms() + ARRIVAL_MS[1],
+                      mptSiteWords_Make(Mpt::MAINT, {{Mpt::ADDRESS1, stays},
+                                                     {Mpt::CHAN, channel.number},
+                                                     {Mpt::OPER, Mpt::OTHERS_LEAVE}})};
+}
+
 void mptSiteTraffic_Clear(unsigned channel) {
+    self.channels[channel].clearedMs = site_Ms();
+    self.channels[channel].remark.reset();
     const SiteOctets clear =
         mptSiteWords_Make(Mpt::CLEAR, {{Mpt::CLEAR_CHAN, self.channels[channel].number},
                                        {Mpt::CLEAR_CONT, mptSiteControl_Channel()},

@@ -16,4 +16,5 @@ std::optional<unsigned> mptSiteTraffic_Find(long number);
 
 void mptSiteTraffic_Send(unsigned channel, const SiteOctets& message);
 void mptSiteTraffic_SilenceListeners(const SiteCall& broadcast);
+void mptSiteTraffic_Begin(const SiteCall& call);  // whoever has missed the end of the last one goes
 void mptSiteTraffic_Clear(unsigned channel);

@@ -60,7 +60,14 @@ struct SiteMpt {
         TSCI,
         ALLI,
     };
-    enum Operation : uint32_t { PRESSEL_ON, PRESSEL_OFF, PERIODIC, DISCONNECT, NO_TALKING = 7 };
+    enum Operation : uint32_t {
+        PRESSEL_ON,
+        PRESSEL_OFF,
+        PERIODIC,
+        DISCONNECT,
+        OTHERS_LEAVE = 6,
+        NO_TALKING
+    };
 
     static constexpr SiteField IS_ADDRESS{1, 1}, PFIX{2, 7}, IDENT1{9, 13}, ADDRESS1{2, 20},
         IS_NO_GTC{22, 1}, TYPE{23, 8}, IDENT2{31, 13};

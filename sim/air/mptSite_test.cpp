@@ -136,6 +136,9 @@ TEST(MptSite, QueuesByUrgencyAndFreesAnIdleChannel) {
         never GTC 1/203
         > 37 > CLEAR
         > > GTC 1/203 to 1/6001 on 37
+        wait 1500
+        37 < 8106 5C64 2500
+        > 37 > MAINT 1/6001 alone may stay  # not who has missed the former call's end
     )");
 }
 
