@@ -74,6 +74,54 @@ uint32_t heardMs(uint32_t untilMs) {
     return ms;
 }
 
+// One begins a call of the group again and again, another one presses PTT within 0.3 s of some
+// moment of it, and a third one listens.
+void expectTalkerHeard(uint32_t seed,
+                       void (*call)(TrunkedRadio& radio, const SimSite& site, uint32_t chance),
+                       uint32_t pressMs, uint32_t mostUnheard) {
+    constexpr uint32_t PERIOD_MS = 12'000, TALKS_FOR_MS = 8000, ROUNDS = 8;
+    const SimSite site("mpt");
+    const auto eachRound = [](const auto& act) {
+        for (uint32_t round = 0; round < ROUNDS; round++) act(CALLS_MS + round * PERIOD_MS);
+    };
+    const auto caller = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        std::mt19937 random(seed);
+        eachRound([&](uint32_t ms) {
+            sim_RunUntil(ms);
+            call(radio, site, random());
+            sim_RunUntil(ms + PERIOD_MS - 2000);
+            site.type("clear");
+        });
+        sim_RunFor(PERIOD_MS);
+    };
+    const auto talker = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        std::mt19937 random(seed + 1);
+        eachRound([&](uint32_t ms) {
+            sim_RunUntil(ms + pressMs + random() % 300);
+            panel_Do("talk on");
+            sim_RunUntil(ms + TALKS_FOR_MS);
+            panel_Do("talk off");
+        });
+        sim_RunFor(PERIOD_MS);
+    };
+    const auto listener = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        std::string unheard;
+        uint32_t times = 0;
+        eachRound([&](uint32_t ms) {
+            sim_RunUntil(ms + pressMs);
+            if (heardMs(ms + TALKS_FOR_MS) >= SPEECH_MS) return;
+            unheard += std::to_string(ms) + ": " + simPanel_Text() + "\n";
+            times++;
+        });
+        EXPECT_LE(times, mostUnheard) << unheard;
+        sim_RunFor(PERIOD_MS);
+    };
+    sim_TrunkedFleet(SIM_MPT, {caller, talker, listener}, {}, seed);
+}
+
 }  // namespace
 
 TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
@@ -157,54 +205,27 @@ TEST(GroupCallChance, WhoeverTalksBehindACallThatHeWasTooBusyForIsHeard) {
 }
 
 TEST(GroupCallChance, WhoeverHoldsPttAsItBeginsWithoutSpeechIsHeard) {
-    constexpr uint32_t PERIOD_MS = 12'000, TALKS_FOR_MS = 8000, ROUNDS = 8;
-    sim_PlaySeeds(2, [](uint32_t seed) {
-        const SimSite site("mpt");
-        const auto eachRound = [](const auto& act) {
-            for (uint32_t round = 0; round < ROUNDS; round++) act(CALLS_MS + round * PERIOD_MS);
-        };
-        const auto caller = [&](TrunkedRadio& radio) {
-            ASSERT_TRUE(radio.awaitService());
-            std::mt19937 random(seed);
-            eachRound([&](uint32_t ms) {
-                sim_RunUntil(ms);
-                const uint32_t way = random() % 3;
-                if (way == 0) site.type("call 6000");
-                if (way == 1) radio.dial("90");
-                if (way == 2) panel_Do("talk on");
-                sim_RunFor(50 + random() % 250);
-                panel_Do("talk off");
-                sim_RunUntil(ms + PERIOD_MS - 2000);
-                site.type("clear");
-            });
-            sim_RunFor(PERIOD_MS);
-        };
-        const auto talker = [&](TrunkedRadio& radio) {
-            ASSERT_TRUE(radio.awaitService());
-            std::mt19937 random(seed + 1);
-            eachRound([&](uint32_t ms) {
-                sim_RunUntil(ms + random() % 300);
-                panel_Do("talk on");
-                sim_RunUntil(ms + TALKS_FOR_MS);
-                panel_Do("talk off");
-            });
-            sim_RunFor(PERIOD_MS);
-        };
-        const auto listener = [&](TrunkedRadio& radio) {
-            ASSERT_TRUE(radio.awaitService());
-            std::string unheard;
-            uint32_t times = 0;
-            eachRound([&](uint32_t ms) {
-                sim_RunUntil(ms);
-                if (heardMs(ms + TALKS_FOR_MS) >= SPEECH_MS) return;
-                unheard += std::to_string(ms) + ": " + simPanel_Text() + "\n";
-                times++;
-            });
-            EXPECT_LE(times, 2u) << unheard;  // who presses just as the grant comes presses again
-            sim_RunFor(PERIOD_MS);
-        };
-        sim_TrunkedFleet(SIM_MPT, {caller, talker, listener}, {}, seed);
-    });
+    static constexpr auto call = [](TrunkedRadio& radio, const SimSite& site, uint32_t chance) {
+        if (chance % 3 == 0) site.type("call 6000");
+        if (chance % 3 == 1) radio.dial("90");
+        if (chance % 3 == 2) panel_Do("talk on");
+        sim_RunFor(50 + chance / 3 % 250);
+        panel_Do("talk off");
+    };
+    // Who presses just as the grant comes presses again.
+    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, 0, 2); });
+}
+
+TEST(GroupCallChance, WhoeverPressesPttAsItEndsIsHeard) {
+    constexpr uint32_t ENDS_MS = 3000;
+    static constexpr auto call = [](TrunkedRadio& radio, const SimSite&, uint32_t) {
+        panel_Do("talk on");
+        sim_RunFor(1500);
+        panel_Do("talk off");
+        sim_RunFor(ENDS_MS - 1500);
+        radio.send("86");
+    };
+    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, 0); });
 }
 
 TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {

@@ -248,6 +248,7 @@ enum TalkProgressCode : uint32_t {  // how it goes when the user interrupts the 
     TALK_INTERRUPT_NOT_ALLOWED,
     TALK_INTERRUPT_FAILED,
     TALK_INTERRUPT_UNKNOWN,  // to this network
+    TALK_CALL_ENDS,          // the held key counts for the next one
 };
 struct TalkProgress : PersMessage {  // on a trunked system
     static constexpr uint16_t ID = 0x1D5B;

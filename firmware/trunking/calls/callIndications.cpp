@@ -381,6 +381,8 @@ void callMgr_OnIndication(CallActivity transmitting) {
         case CALL_ACTIVITY_ENDS_SOON:
             callMgr_HoldOutput(TRANSMIT_TIME_NEARLY_OVER);
             break;
+        case CALL_ACTIVITY_TOO_LATE:
+            return pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_CALL_ENDS});
     }
     osTimer_Stop(self.pulse);
     onPulseEnd();

@@ -387,6 +387,7 @@ void mpt_AfterMessage() {
     if (!hunt_IsOnControlChannel()) mpt_ResumeReceive();
 }
 
+bool mpt_IsWordArriving() { return self.synchronised && !hunt_IsOnControlChannel(); }
 bool mpt_IsSlotEnd() { return self.halfSlotCount % 2 == 0; }
 
 void mpt_SendAck(MptAckFunction func, bool qual) { answer(self.message.fields, func, qual); }

@@ -44,6 +44,7 @@ bool mpt_IsReceptionEnabled();
 // when the procedures have seen it.
 [[nodiscard]] bool mpt_OnRxEvent(const MptRxEvent& event);
 void mpt_AfterMessage();
+bool mpt_IsWordArriving();  // on a traffic channel
 bool mpt_IsSlotEnd();
 
 // Answers the message with its own addresses, in the next slot.

@@ -38,6 +38,7 @@ constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
 constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t CALLER_BEGINS_TICKS = TICKS_PER_SECOND / 2;  // and is heard behind the alert
 constexpr uint32_t CALLED_BEGINS_TICKS = 3;
+constexpr uint32_t SITE_CLEARS_TICKS = 3;
 constexpr uint32_t RELEASE_DELAY_MS = 143;  // in which the listeners' decoders lose the CTCSS tone
 constexpr uint8_t MOST_MAINT_REPEATS = 5;
 constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
@@ -49,6 +50,7 @@ struct MptTrafficState {
     bool keyed;
     bool sendsTones;      // which needs the transmitter, as PTT does
     bool pendingRelease;  // its MAINT waits for the release delay
+    bool keyAwaitsWord;   // which may end the call
     bool isCaller;
     bool isTalkerHeard;
     uint32_t carrierTicks;
@@ -58,6 +60,7 @@ struct MptTrafficState {
     uint32_t idleCountdown;
     uint32_t txCountdown;
     uint32_t otherBeginsCountdown;  // in which PTT waits
+    uint32_t siteClearsCountdown;   // likewise: somebody has ended the call
 
     MptParty talker;  // ident 0: nobody
 };
@@ -226,6 +229,9 @@ void mpt_SendDisconnect() {
 void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
            TrunkEvent event = TRUNK_EVENT_CLEARED) {
     const bool isKnown = !mpt_MayBeOver();
+    const bool keyWaits =
+        hunt_IsCallActive() && (self.call.keyAwaitsWord || self.call.siteClearsCountdown != 0);
+    if (keyWaits) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
     if (isKnown) hunt_SendCallMgrIndicationA(by, reason);
     mptPai_SetCallEndMark(true);
@@ -307,6 +313,7 @@ void askSite() {
 void onTick() {
     MptTrafficState& call = self.call;
     if (hasRunOut(call.otherBeginsCountdown)) onOtherHasBegun();
+    if (hasRunOut(call.siteClearsCountdown) || call.keyAwaitsWord) mpt_UpdateTransmitState();
     if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
@@ -369,6 +376,7 @@ void onMaint(const MptReceived& message) {
     }
     if (maint.oper == MPT_MAINT_PTT_OFF) mpt_ClearTalker();
     if (!isForThisCall(maint)) return;
+    if (maint.oper == MPT_MAINT_DISCONNECT) self.call.siteClearsCountdown = SITE_CLEARS_TICKS;
     if (maint.oper == MPT_MAINT_CLEAR_OTHERS) onClearOthers(party);
     if (maint.oper == MPT_MAINT_NO_TRANSMIT) onNoTransmit(party, message.addrMatch);
 }
@@ -475,6 +483,7 @@ void mpt_OnPayloadCodeword() {
     if (message.rxKind == MPT_KIND_AHYP) onAhyp(message);
     if (message.rxKind == MPT_KIND_AHY && message.isComplete()) onAhy(message);
     if (self.call.dataMode) mpt_TcDataReceive();
+    if (self.call.keyAwaitsWord) mpt_UpdateTransmitState();
 }
 
 void mpt_OnPayloadTimer(MptTimer timer) {
@@ -497,13 +506,20 @@ void mpt_OnPayloadHook() {
 bool mpt_UpdateTransmitState() {
     const bool ptt = hunt_IsCallActive() || self.call.sendsTones;
     mpt_Call().alertPending = false;
+    self.call.keyAwaitsWord = false;
     const bool isBlocked = mpt_IsReceptionEnabled() && subSig_OptionBMatch();
     if (ptt && (self.call.barred || isBlocked)) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
-    const bool mayTransmit = self.call.otherBeginsCountdown == 0 || self.call.sendsTones;
+    const bool waits = self.call.otherBeginsCountdown != 0 || self.call.siteClearsCountdown != 0;
+    const bool mayTransmit = !waits || self.call.sendsTones;
     if (!mayTransmit && !self.call.keyed) return true;
+    const bool beginsToTalk = ptt && !self.call.keyed && !self.call.sendsTones;
+    if (beginsToTalk && !self.call.dataMode && mpt_IsWordArriving()) {
+        self.call.keyAwaitsWord = true;
+        return true;
+    }
     if (ptt) mpt_ClearTalker();
     if (ptt && mpt_IsSynthUnlocked()) osMsg_SendEvent(TASK_ID_PERS, CP_OUT_OF_LOCK);
     if (ptt && !self.call.keyed) keyUp();

@@ -141,6 +141,7 @@ enum CallActivity : uint32_t {
     CALL_ACTIVITY_OFF,
     CALL_ACTIVITY_REFUSED,
     CALL_ACTIVITY_ENDS_SOON,
+    CALL_ACTIVITY_TOO_LATE,  // the key was pressed while the site ended the call
 };
 
 // Each runs in the sender's task and posts to PERS. What has no post is dropped.
