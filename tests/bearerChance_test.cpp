@@ -131,6 +131,7 @@ struct Scene {
             case 6:
             case 7:
                 fromBearer.push_back(newText("Bearer"));
+                bearer.partner = texts % 4 == 0 ? "pstn:+441234" : "";
                 return bearerTypes("text " + fromBearer.back());
             case 8:
                 return note("status " + app.sendStatus(network.application, 1 + chance() % 9));
@@ -230,6 +231,7 @@ struct Scene {
         app.del("emergency/v0/intent");
         bearer.delayMs = bearer.lossPercent = 0;
         bearer.delivers = true;
+        bearer.partner.clear();
         bearer.codes.clear();
         other.withdraw();
         join();

@@ -1319,6 +1319,31 @@ TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     });
 }
 
+TEST(Bearers, WhoeverCallsOrWritesFromANumberThatCannotBeDialledGetsThrough) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        for (const char* number : {"pstn:+441234567", "pstn:"}) {
+            SCOPED_TRACE(number);
+            bearer.partner = number;
+            bearer.type("call");
+            user_Waits(1000);
+            EXPECT_EQ(simPanel_Text(), "Call from / Partner / Reject  Answer");
+            user_Presses("right");
+            EXPECT_TRUE(bearer.await("answered"));
+            bearer.type("talk on");
+            user_Waits(500);
+            EXPECT_NE(app.talker().find("Partner"), std::string::npos);
+            bearer.type("hangup");
+            user_Waits(3000);
+            bearer.type("text Hello");
+            user_Waits(1000);
+            EXPECT_EQ(simPanel_Text(), "Unknown / Hello / Clear  Call log");
+            user_Presses("left");
+        }
+    });
+}
+
 TEST(Bearers, ATextThatIsOnItsWayKeepsNobodyFromTalkingOrListening) {
     const auto writes = [] {
         user_Chooses("Texts/New text");

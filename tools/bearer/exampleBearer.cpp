@@ -36,7 +36,7 @@ string uriOf(const ExampleBearer& self, const string& rest) {
     return self.radio.substr(0, 3) + rest;
 }
 api_AddressInfo partnerOf(const ExampleBearer& self) {
-    return addressOf(uriOf(self, "-unit:9001"), "Partner");
+    return addressOf(self.partner.empty() ? uriOf(self, "-unit:9001") : self.partner, "Partner");
 }
 
 // One item of a list that is the first field of its message.

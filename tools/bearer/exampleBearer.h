@@ -39,6 +39,7 @@ struct ExampleBearer {
     bool isTaken = false;
     bool hasService = true;
     uint32_t networkType = 3;
+    std::string partner;            // "pstn:+441234"; empty: unit 9001
     uint32_t partnerAnswers = 200;  // to a call; 486: he is busy
     bool delivers = true;           // texts to him; otherwise they stay on their way
     uint32_t lastId = 0;

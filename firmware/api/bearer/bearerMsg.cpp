@@ -206,10 +206,10 @@ void bearerMsg_OnContent(const ClientResponse& response, BearerTicket ticket) {
 bool bearerMsg_TakeMessage(BearerMessageSlot* slot, const api_BearerMessageInfo& info) {
     if (info.state == STATE_FAILED) return false;
     if (slot->state != SLOT_NEW) return true;
-    AddressRecord to, from;
-    if (!pbw_GetAddress(info.to, &to) || !pbw_GetAddress(info.from, &from)) return false;
+    AddressRecord to;
+    if (!pbw_GetAddress(info.to, &to)) return false;
     slot->to = to;
-    slot->from = from;
+    slot->from = pbw_GetCaller(info.from);
     slot->state = SLOT_FETCHING;
     return fetchContent(*slot);
 }

@@ -148,13 +148,11 @@ void bearerStatus_OnMessage(const ClientResponse& response, BearerTicket ticket)
         return bearerStatus_Fetch(apiClient_BearerOf(ticket), id);
     api_StatusMessage in{};
     BearerStatusMessage message = {id, readMessage(response, &in)};
-    AddressRecord to{}, from{};
-    if (!pbw_GetAddress(in.to, &to) || !pbw_GetAddress(in.from, &from)) {
-        message.result = BEARER_RESULT_NO_SERVICE;
-    }
+    AddressRecord to;
+    if (!pbw_GetAddress(in.to, &to)) message.result = BEARER_RESULT_NO_SERVICE;
     message.status = in.status;
     message.to = to;
-    message.from = from;
+    message.from = pbw_GetCaller(in.from);
     message.valueWanted = in.value_wanted;
     const auto category = static_cast<BearerStatusCategory>(in.origin);
     if (category <= BEARER_STATUS_ALARM_OVER) message.category = category;

@@ -92,13 +92,9 @@ ExtCallEvent api_VoiceBearerProgressToReport(uint32_t progress) {
 }
 
 bool api_VoiceBearerDecodeSessionInfo(const ClientResponse& response, CallControlRecord* record) {
-    const auto isWhole = [](const api_AddressInfo& party) {
-        return party.has_text && party.uri_count > 0;
-    };
     api_SessionInfo info{};
-    if (!apiClient_Read(response, &info) || !isWhole(info.calling) || !isWhole(info.called)) {
-        return false;
-    }
+    const bool isWhole = apiClient_Read(response, &info) && info.called.has_text;
+    if (!isWhole || info.called.uri_count == 0) return false;
     *record = {.sessionId = record->sessionId,
                .originatedHere = info.incoming,  // as the bearer sees it
                .emergency = info.emergency,
@@ -109,8 +105,8 @@ bool api_VoiceBearerDecodeSessionInfo(const ClientResponse& response, CallContro
                .autoAnswer = info.automatic_answer};
     AddressRecord divertedTo;
     if (pbw_GetAddress(info.diverted_to, &divertedTo)) record->forwardedTo = divertedTo;
-    return pbw_GetAddress(info.calling, &record->unit) &&
-           pbw_GetAddress(info.called, &record->party);
+    record->unit = pbw_GetCaller(info.calling);
+    return pbw_GetAddress(info.called, &record->party);
 }
 
 // --- Sessions that the radio takes part in
@@ -154,11 +150,11 @@ void api_VoiceBearerOnTalkerStatus(const ClientResponse& response, uintptr_t pla
     const VoiceBearerSession& session = self.sessions[place];
     api_TalkerStatus status{};
     if (!apiClient_Read(response, &status)) return;
-    CallControlRecord record = {.sessionId = session.record.sessionId,
-                                .emergency = status.emergency,
-                                .event = status.remote ? EXT_EVENT_TALKER : EXT_EVENT_TALKER_ENDED};
-    if (status.remote && !pbw_GetAddress(status.talker, &record.unit)) return;
-    apiBearer_CallVoiceHook(session.bearer, record);
+    apiBearer_CallVoiceHook(session.bearer,
+                            {.sessionId = session.record.sessionId,
+                             .unit = pbw_GetCaller(status.talker),
+                             .emergency = status.emergency,
+                             .event = status.remote ? EXT_EVENT_TALKER : EXT_EVENT_TALKER_ENDED});
 }
 
 void api_VoiceBearerAddSession(uint32_t bearer, const CallControlRecord& record) {

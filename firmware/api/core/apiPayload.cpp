@@ -48,6 +48,14 @@ bool pbw_GetAddress(const api_AddressInfo& in, AddressRecord* address) {
                        [address](const char* uri) { return addr_FromUri(address, uri); });
 }
 
+AddressRecord pbw_GetCaller(const api_AddressInfo& in) {
+    AddressRecord caller;
+    if (!pbw_GetAddress(in, &caller) || caller.scheme == SCHEME_NONE) {
+        static_cast<ApiAddress&>(caller) = {.scheme = SCHEME_PSTN, .dialled = {}};
+    }
+    return caller;
+}
+
 void api_TmToTimeInfo(const tm& time, api_Time* out) {
     *out = {.has_year = true,
             .year = time.tm_year + 1900,

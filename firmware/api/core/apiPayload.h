@@ -48,6 +48,9 @@ void pbw_SetText(bool* has, char (&field)[Size], const char* text) {
 [[nodiscard]] bool pbw_SetAddress(api_AddressInfo* out, const AddressRecord& address);
 // False: an address that the radio doesn't know. Of several the last one counts.
 [[nodiscard]] bool pbw_GetAddress(const api_AddressInfo& in, AddressRecord* address);
+// Of somebody who calls or writes. If his number is withheld, or none that the radio can dial
+// ("pstn:+441234"), he is at a telephone without one.
+AddressRecord pbw_GetCaller(const api_AddressInfo& in);
 
 void api_TmToTimeInfo(const tm& time, api_Time* out);
 
