@@ -1323,11 +1323,13 @@ TEST(Bearers, WhoeverCallsOrWritesFromANumberThatCannotBeDialledGetsThrough) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
+        SimBearer other("other", 50'010);
         for (const char* number : {"pstn:+441234567", "pstn:"}) {
             SCOPED_TRACE(number);
             bearer.partner = number;
             bearer.type("call");
             user_Waits(1000);
+            other.join();  // its news would cover the call
             EXPECT_EQ(simPanel_Text(), "Call from / Partner / Reject  Answer");
             user_Presses("right");
             EXPECT_TRUE(bearer.await("answered"));

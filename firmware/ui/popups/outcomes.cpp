@@ -122,6 +122,7 @@ void tellAvailability(const BearerNotice& notice, bool isThere) {
         return;
     mmi_RestartIdleTimer();
     closeNewsOf(notice.bearer);
+    if (uiState_HoldIs5()) return;  // who calls, and the keys that answer him, stay in view
     uiEvt_Post(EVENT_START, isThere ? EVENT_SWITCHED_ON : EVENT_SWITCHED_OFF);
     status_OpenOutcomePopup(SCREEN_BEARER_NEWS, POPUP_PLAIN,
                             isThere ? TEXT_BEARER_AVAILABLE : TEXT_BEARER_GONE, notice);
