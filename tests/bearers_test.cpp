@@ -1281,10 +1281,14 @@ TEST(Bearers, ATerminalThatHasGoneLetsGoOfTheKey) {
 TEST(Bearers, ATerminalIsToldWhatBecomesOfItsMessages) {
     withRadio([](Scene& scene) {
         scene.takeBearer();
-        for (const char* message : {"8100232900F74869", "800023290005"}) {
-            scene.terminal.send(message);
-            EXPECT_EQ(scene.terminal.await("c0"), "c00023290000") << message;
-            scene.terminal.listen(1500);
+        for (const std::string result : {"c00023290000", "b403"}) {
+            for (const char* message : {"8100232900F74869", "800023290005"}) {
+                scene.terminal.send(message);
+                EXPECT_EQ(scene.terminal.await(result.substr(0, 2)), result) << message;
+                scene.terminal.listen(1500);
+            }
+            scene.bearer.codes["texts/messages/send"] = 503;
+            scene.bearer.codes["statuses/messages/send"] = 503;
         }
     });
 }
