@@ -19,6 +19,7 @@
 #include "sim/boot/crashReason.h"
 #include "sim/boot/factory.h"
 #include "sim/cpu/runEnd.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleet.h"
 #include "sim/testing/fleetHealth.h"
 #include "sim/testing/fleetUser.h"
@@ -35,7 +36,8 @@ constexpr uint32_t VISIT_MS = 120'000;  // the longest one of a technician
 
 // The calm part of a shift, from its beginning.
 constexpr uint32_t EXAMINED_MS = 70'000, TURNS_MS = 90'000, TURN_MS = 19'000;
-constexpr uint32_t CALM_MS = TURNS_MS + FLEET_RADIOS * TURN_MS;
+constexpr uint32_t GROUP_MS = TURNS_MS + FLEET_RADIOS * TURN_MS, HELP_MS = GROUP_MS + 15'000;
+constexpr uint32_t CALM_MS = HELP_MS + 30'000;
 
 // Of one radio, through all its starts.
 struct Record {
@@ -45,7 +47,7 @@ struct Record {
     struct {
         uint32_t dueMs;
         char command[64];
-    } toUndo[20];  // what the user holds or has changed when a start ends
+    } toUndo[200];  // what the user holds or has changed when a start ends
 };
 
 void onOverdue(SimEvent*);
@@ -152,6 +154,31 @@ void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
     expect("the status to it", app.latestStatus(), "received " + std::to_string(caller));
 }
 
+// --- A call for help by one of them, which all others hear
+
+constexpr uint32_t HEARD_WITHIN_MS = 15'000;
+
+void callForHelp(FleetUser& user, uint32_t helpMs) {
+    panel_Do("key emergency down");
+    user.waitUntil(helpMs + 1500);
+    panel_Do("key emergency up");
+    user.waitUntil(helpMs + HEARD_WITHIN_MS + 2000);
+    user.inspector.del("emergency/v0/intent");
+}
+
+void hearHim(FleetUser& user, unsigned inNeed, uint32_t helpMs) {
+    constexpr uint32_t SPEECH_MS = 1000;  // longer than an alert
+    for (uint32_t silentMs = helpMs; fleetUser_NowMs() < silentMs + SPEECH_MS;) {
+        user.waitUntil(fleetUser_NowMs() + 100);
+        if (audioPage_Text().find("speaker open") != std::string::npos) continue;
+        silentMs = fleetUser_NowMs();
+        if (silentMs < helpMs + HEARD_WITHIN_MS) continue;
+        return complain("unit " + std::to_string(inNeed) + " calls for help and isn't heard; " +
+                        "it shows " + simPanel_Text());
+    }
+    note("hears the call for help within " + std::to_string(fleetUser_NowMs() - helpMs) + " ms");
+}
+
 // --- One start of a radio. It joins the shift wherever that has got to.
 
 FleetPlace meetingPlaceOf(uint32_t shift) {
@@ -200,6 +227,14 @@ void work(FleetUser& user, uint32_t shift) {
         if (caller == self.unit) callNext(user, turnMs);
         if (caller % FLEET_RADIOS + 1 == self.unit) beCalled(user, caller, turnMs);
     }
+    if (fleetUser_NowMs() <= calmMs + GROUP_MS) {
+        user.waitUntil(calmMs + GROUP_MS);
+        user.chooseGroup();
+        user.waitUntil(calmMs + HELP_MS);
+        const unsigned inNeed = (self.day.seed + shift) % FLEET_RADIOS + 1;
+        if (inNeed == self.unit) callForHelp(user, calmMs + HELP_MS);
+        if (inNeed != self.unit) hearHim(user, inNeed, calmMs + HELP_MS);
+    }
     user.waitUntil((shift + 1) * self.shiftMs);
 }
 
@@ -225,6 +260,7 @@ void work(FleetUser& user, uint32_t shift) {
     }
     while (!hal_MayStart()) sim_RunFor(100);  // its tasks wait for the ignition
     sim_RunFor(START_MS);
+    if (self.record->starts == 0 && !simDmr_ImportKeys()) complain("it hasn't taken its key");
     fleetHealth_NoteHeap();
     FleetUser user{.world = world, .unit = self.unit, .chance = chance, .note = note};
     self.user = &user;

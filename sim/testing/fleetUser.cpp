@@ -11,6 +11,7 @@
 #include "pers/interface/functionMessages.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
+#include "settings/dmrChannels.h"
 #include "settings/ports.h"
 #include "settings/position.h"
 #include "settings/radio.h"
@@ -19,6 +20,7 @@
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/runEnd.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -31,6 +33,7 @@ constexpr uint32_t REPEATER_HZ = 445'100'000;
 constexpr unsigned UNIT_WITH_FRAMES = 5;
 // An update that is activated later may still restart the radio when all should be calm.
 constexpr uint32_t UPDATE_MS = 60'000;
+constexpr uint32_t RINGS = 180, CONNECTED = 200;
 constexpr char TALK[] = "voice/v0/talk/intent", EMERGENCY[] = "emergency/v0/intent";
 
 // Circles north of where the radios stand, a tenth of a degree apart.
@@ -49,6 +52,9 @@ constexpr RadioFunction switchable[] = {
     FUNCTION_MONITOR_HELD,  FUNCTION_MONITOR_TIMED,  FUNCTION_LOW_POWER,   FUNCTION_SCRAMBLER,
     FUNCTION_PRIVACY,       FUNCTION_CALL_QUEUING,
 };
+constexpr const char* dmrHabits[] = {"fullResponse",  "lateEntry",    "acksFirst",
+                                     "clearsAll",     "frequencies",  "gatewayAcks",
+                                     "silentDecline", "standardOnly", "plainGrants"};
 constexpr char OUTSIDE_ALL_ZONES[] = "gnss fix 47.5 8.25";
 
 constinit struct { uint32_t flashStepsLeft; } self{};
@@ -89,7 +95,14 @@ std::string anyAddress(FleetUser& user) {
 // --- Hands
 
 bool isTrunked() { return fleetUser_Place() <= AT_MPT_SITE; }
-void wait(FleetUser& user, uint32_t ms) { user.waitUntil(fleetUser_NowMs() + ms); }
+
+void doMeanwhile(FleetUser& user);
+
+// As long as a hand needs. What doesn't need it happens meanwhile.
+void wait(FleetUser& user, uint32_t ms) {
+    user.waitUntil(fleetUser_NowMs() + ms);
+    if (oneIn(user, 30) && fleetUser_NowMs() < user.playsUntilMs) doMeanwhile(user);
+}
 
 void panel(FleetUser& user, const std::string& command) {
     user.note("  " + command);
@@ -182,6 +195,10 @@ void pressKeys(FleetUser& user) {
 }
 
 void turnKnobs(FleetUser& user) {
+    if (oneIn(user, 4)) {  // an accessory's keys for the channel
+        const std::string line = oneOf(user, {"line 34", "line 35"});
+        return keep(user, line + " 1", 300, line + " 0");
+    }
     panel(user, oneIn(user, 2) ? "knob " + numberBetween(user, 0, 100)
                                : "selector " + numberBetween(user, 1, 6));
 }
@@ -190,7 +207,18 @@ void talk(FleetUser& user) {
     const uint32_t ms = oneIn(user, 30) ? 70'000 : between(user, 20, oneIn(user, 3) ? 400 : 6000);
     if (oneIn(user, 4)) return keep(user, "talk on", ms, "talk off");
     if (oneIn(user, 4)) return keep(user, "bt talk Headset on", ms, "bt talk Headset off");
+    if (oneIn(user, 8)) return keep(user, "line 32 1", ms, "line 32 0");  // the foot switch
     keep(user, "key talk down", ms, "key talk up");
+}
+
+// For longer than a call may last.
+void converse(FleetUser& user) {
+    for (uint32_t over = 0, ms = fleetUser_NowMs(); over < 20; over++) {
+        const uint32_t endMs = ms + between(user, 500, 8000);
+        user.toUndo.emplace_back(ms, "key talk down");
+        user.toUndo.emplace_back(endMs, "key talk up");
+        ms = endMs + between(user, 100, 12'000);
+    }
 }
 
 void dial(FleetUser& user) {
@@ -354,16 +382,32 @@ void moveHeadset(FleetUser& user) {
 
 void changeBearer(FleetUser& user) {
     if (!isTrunked()) return;
-    if (!user.bearer) {
-        user.bearer.emplace();
-        user.note("  joins: " + user.bearer->join());
-        constexpr bool LASTING = false;  // else the radio waits for one that has gone
-        user.note("  is chosen: " + user.bearer->choose(LASTING));
+    const bool isOther = oneIn(user, 3);
+    std::optional<SimBearer>& bearer = isOther ? user.otherBearer : user.bearer;
+    if (!bearer) {
+        isOther ? bearer.emplace("other", 50'010) : bearer.emplace();
+        bearer->random.seed(user.chance());
+        bearer->partnerAnswers = oneIn(user, 3) ? RINGS : CONNECTED;
+        bearer->lossPercent = oneIn(user, 3) ? 10 : 0;
+        bearer->delayMs = oneIn(user, 3) ? between(user, 20, 800) : 0;
+        user.note("  joins: " + bearer->join());
     } else if (oneIn(user, 3)) {
-        if (user.bearer->withdraw().starts_with("2")) user.bearer.reset();
+        user.note("  is chosen: " + bearer->choose(oneIn(user, 2)));
+    } else if (oneIn(user, 5)) {
+        if (bearer->withdraw().starts_with("2")) bearer.reset();
+    } else if (oneIn(user, 4)) {
+        bearer->partnerLiftsUp();
     } else {
-        user.bearer->typeAnything();
+        bearer->typeAnything();
     }
+}
+
+// Whom the user has chosen would be waited for, though he has gone.
+void leaveBearers(FleetUser& user) {
+    if (user.bearer) user.bearer->withdraw();
+    if (user.otherBearer) user.otherBearer->withdraw();
+    const api_BearerPreference nobody = {.has_id = true, .has_lasting = true, .lasting = true};
+    if (isTrunked()) user.inspector.put("bearer/v0/preference", sim_Encoded(nobody));
 }
 
 // --- What befalls it
@@ -412,9 +456,23 @@ void changeSurroundings(FleetUser& user) {
     keep(user, change.command, between(user, 500, 40'000), change.undo);
 }
 
+// All who are at a site have to change over to its neighbour, and later to come back.
+void changeSites(FleetUser& user) {
+    const auto site = static_cast<FleetPlace>(user.chance() % AT_REPEATER);
+    const bool isNear = oneIn(user, 2);
+    user.note("  neighbour " + std::to_string(site) + (isNear ? " is near" : " is far"));
+    user.world.neighbours[site].type(isNear ? "level -80" : "level -140");
+    typeAtSite(user, site, isNear ? "level -" + numberBetween(user, 105, 140) : "level -70");
+}
+
 // A radio that couldn't register for long tries again only after a minute.
 void changeManners(FleetUser& user) {
     const auto site = static_cast<FleetPlace>(user.chance() % AT_REPEATER);
+    if (oneIn(user, 4)) return typeAtSite(user, site, "forget");
+    if (site == AT_DMR_SITE && oneIn(user, 2)) {
+        const std::string habit = dmrHabits[user.chance() % std::size(dmrHabits)];
+        return typeAtSite(user, site, "habit " + habit + (oneIn(user, 2) ? " on" : " off"));
+    }
     typeAtSite(user, site, "answer " + oneOf(user, {"refuse", "queue", "ignore"}));
     wait(user, between(user, 200, 8000));
     typeAtSite(user, site, "answer accept");
@@ -487,23 +545,25 @@ struct Happening {
     const char* name;
     uint32_t weight;
     void (*happen)(FleetUser& user);
+    bool needsHands = false;
 };
 constexpr Happening happenings[] = {
-    {"presses keys", 100, pressKeys},
+    {"presses keys", 100, pressKeys, true},
     {"turns knobs", 15, turnKnobs},
     {"talks", 140, talk},
-    {"dials", 70, dial},
-    {"answers", 80, answer},
-    {"hangs up", 60, hangUp},
-    {"writes", 20, write},
-    {"asks a colleague", 20, askColleague},
+    {"converses", 8, converse},
+    {"dials", 70, dial, true},
+    {"answers", 80, answer, true},
+    {"hangs up", 60, hangUp, true},
+    {"writes", 20, write, true},
+    {"asks a colleague", 20, askColleague, true},
     {"uses a function", 20, useFunction},
     {"works alone", 10, workAlone},
     {"raises an alarm", 20, raiseAlarm},
     {"ends an alarm", 40, endAlarm},
-    {"changes the channel", 15, changeChannel},
-    {"meets the others", 70, meetOthers},
-    {"wanders", 4, wander},
+    {"changes the channel", 15, changeChannel, true},
+    {"meets the others", 70, meetOthers, true},
+    {"wanders", 4, wander, true},
     {"an application calls", 30, applicationCalls},
     {"an application writes", 50, applicationWrites},
     {"an application talks", 20, applicationTalks},
@@ -512,12 +572,13 @@ constexpr Happening happenings[] = {
     {"the application goes", 10, applicationGoes},
     {"a terminal asks", 50, terminalAsks},
     {"the terminal goes", 15, terminalGoes},
-    {"pairs the headset", 8, pairHeadset},
+    {"pairs the headset", 8, pairHeadset, true},
     {"the headset moves", 30, moveHeadset},
     {"another bearer acts", 20, changeBearer},
     {"drives", 15, drive},
     {"the dispatcher acts", 30, dispatch},
     {"the air fades", 30, fade},
+    {"a neighbour comes or goes", 10, changeSites},
     {"somebody interferes", 15, interfere},
     {"its surroundings change", 15, changeSurroundings},
     {"a site changes its manners", 10, changeManners},
@@ -536,9 +597,17 @@ const Happening& anyHappening(FleetUser& user) {
     }
 }
 
+void doMeanwhile(FleetUser& user) {
+    const Happening& happening = anyHappening(user);
+    if (happening.needsHands) return;
+    user.note("  meanwhile " + std::string(happening.name));
+    happening.happen(user);
+}
+
 }  // namespace
 
 FleetWorld::FleetWorld() {
+    for (const SimSite& site : neighbours) site.type("level -140");
     Personality before = pages_Default();
     fleetUser_Program(before, 1);
     Personality after = before;
@@ -573,6 +642,7 @@ void FleetUser::playUntil(uint32_t ms, FleetPlace meetingPlace) {
 
 void FleetUser::calmDownUntil(uint32_t ms) {
     flashCells_Watch(nullptr);
+    std::erase_if(toUndo, [](const auto& entry) { return entry.second.ends_with(" down"); });
     undoUntil(*this, UINT32_MAX);
     for (const char* command : {OUTSIDE_ALL_ZONES, "knob 60", "bt away Headset"})
         panel(*this, command);
@@ -584,10 +654,15 @@ void FleetUser::calmDownUntil(uint32_t ms) {
         for (const FleetPlace site : {AT_DMR_SITE, AT_MPT_SITE, AT_REPEATER}) {
             typeAtSite(*this, site, "level -70");
             typeAtSite(*this, site, "errors 0");
-            if (site <= AT_MPT_SITE) typeAtSite(*this, site, "answer accept");
+            if (site > AT_MPT_SITE) continue;
+            typeAtSite(*this, site, "answer accept");
+            world.neighbours[site].type("level -140");
+            if (site != AT_DMR_SITE || unit != 1) continue;
+            for (const std::string habit : dmrHabits)
+                typeAtSite(*this, site, "habit " + habit + " off");
         }
         if (radioSvc_IsStunnedOrKilled()) setDisabled(*this, false);
-        if (bearer) bearer->withdraw();
+        leaveBearers(*this);
         inspector.del(EMERGENCY);
         watchOver(*this, false);
         inspector.hangUp();
@@ -595,6 +670,7 @@ void FleetUser::calmDownUntil(uint32_t ms) {
         goHome(*this);
     }
     bearer.reset();
+    otherBearer.reset();
     waitUntil(ms);
 }
 
@@ -613,6 +689,11 @@ void FleetUser::goTo(FleetPlace place) {
                                      place <= AT_MPT_SITE ? uint32_t{place} : channel, true);
 }
 
+void FleetUser::chooseGroup() {
+    if (isTrunked())
+        choose(*this, {"Groups", fleetUser_Place() == AT_MPT_SITE ? "Group 6000" : "Group 101"});
+}
+
 void fleetUser_Program(Personality& pages, unsigned unit) {
     sim_PutIntoSystem(pages, SIM_DMR, unit == UNIT_WITH_FRAMES);
     pages.set(radio_startsTrunked, 0, 0, 0);
@@ -620,6 +701,11 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
     pages.set(radio_startsIn, 0, 0, 1);
     simUpdates_PutKey(pages);
     pages.set(otap_unit, 0, 0, 257);  // each has a server of its own
+    pages.set(trunkPrivacy_on, SIM_DMR, 0, 1);
+    pages.set(trunkPrivacy_hearsClear, SIM_DMR, 0, 1);
+    pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
+    pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 1);
+    simDmr_PutKey(pages, 7);
     for (const uint16_t record : {0, 1}) {
         pages.set(manDown_feature, record, 0, MAN_DOWN_FEATURE_SWITCHABLE);
         pages.set(manDown_machines, record, 0, MAN_DOWN_MACHINES_TILT_AND_INACTIVITY);

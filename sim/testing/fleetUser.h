@@ -20,6 +20,7 @@ constexpr unsigned FLEET_PLACES = ON_ANALOG + 1;
 struct FleetWorld {
     FleetWorld();
     SimSite sites[3] = {SimSite("dmr"), SimSite("mpt"), SimSite("repeater")};
+    SimSite neighbours[2] = {SimSite("dmr", 2), SimSite("mpt", 2)};  // seldom in reach
     std::vector<SimPayload> updates;
 };
 
@@ -30,6 +31,7 @@ struct FleetUser {
     void playUntil(uint32_t ms, FleetPlace meetingPlace);
     void calmDownUntil(uint32_t ms);  // lets go of everything, and ends what he has begun
     void goTo(FleetPlace place);
+    void chooseGroup();  // the first one, as all do
 
     const FleetWorld& world;
     unsigned unit;
@@ -42,7 +44,7 @@ struct FleetUser {
     std::optional<SimApplication> application;
     std::optional<SimDataTerminal> terminal;  // on a conventional channel: a controller
     std::optional<UpdateServer> server;
-    std::optional<SimBearer> bearer;                       // beside the sites
+    std::optional<SimBearer> bearer, otherBearer;          // beside the sites
     std::vector<std::pair<uint32_t, std::string>> toUndo;  // when, and the panel's command
     uint32_t manifest;                                     // of an update that the radio has got
 };
