@@ -21,7 +21,9 @@
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "sim/simLine.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/simBoot.h"
+#include "sim/testing/simSite.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -129,6 +131,34 @@ TEST(Talk, IsHeardWithTheRightSignal) {
     for (const auto& test : cases) {
         SCOPED_TRACE(&test - cases);
         sim_TwoRadios([&] { talk(test.talker); }, [&] { listen(test.listener, test.opensMs); });
+    }
+}
+
+// He finds the tail of a carrier whose tone has ended, or a repeater that has just fallen asleep.
+TEST(Talk, IsHeardRightBehindAnothersOnAChannelThatIsLockedWhileBusy) {
+    constexpr uint32_t FOREIGN = 2, DIGITAL = 5;
+    constexpr struct {
+        uint16_t channel;
+        uint32_t lockout, answersMs;
+    } cases[] = {{WITH_TONE, FOREIGN, 5100},
+                 {WITH_TONE, FOREIGN, 5150},
+                 {SIM_DMR_REPEATER, DIGITAL, 13'480},
+                 {SIM_DMR_REPEATER, DIGITAL, 13'500},
+                 {SIM_DMR_REPEATER, DIGITAL, 13'520}};
+    const SimSite repeater("repeater");
+    for (const auto& [channel, lockout, answersMs] : cases) {
+        SCOPED_TRACE(std::to_string(channel) + " at " + std::to_string(answersMs));
+        const auto locks = [=](Personality& pages) {
+            pages.set(channel_busyLockout, channel, 0, lockout);
+        };
+        const auto asks = [=] {
+            simDmr_Talk(3000, 5000);
+            sim_RunUntil(answersMs + 900);
+            EXPECT_TRUE(isOpen());
+        };
+        const auto answers = [=] { simDmr_Talk(answersMs, answersMs + 1500); };
+        const auto record = static_cast<SimDmrChannel>(channel);
+        sim_Fleet({simDmr_Radio(record, asks, locks), simDmr_Radio(record, answers, locks)});
     }
 }
 

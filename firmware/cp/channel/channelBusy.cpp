@@ -348,6 +348,7 @@ BusyState chanStat_BusyBySource() {
 bool chanStat_IsRunning() { return self.running; }
 uint64_t chanStat_BusyForMs() { return osClock_Milliseconds() - self.busySinceMs; }
 bool chanStat_IsBusy() { return chanStat_BusyState() == BUSY_BUSY; }
+bool chanStat_IsEnding() { return self.detection == DETECTION_HANGS; }
 BusyDetection chanStat_Mode() { return self.config.mode; }
 uint32_t chanStat_Kind() { return self.config.squelchPreset; }
 bool chanStat_Latched() { return self.latched; }

@@ -51,6 +51,7 @@ BusyState chanStat_BusyState();
 BusyState chanStat_BusyBySource();
 bool chanStat_IsRunning();
 bool chanStat_IsBusy();
+bool chanStat_IsEnding();       // nothing is detected any more, but its hang time isn't over
 uint64_t chanStat_BusyForMs();  // if it is busy
 BusyDetection chanStat_Mode();
 uint32_t chanStat_Kind();

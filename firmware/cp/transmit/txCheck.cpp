@@ -267,9 +267,14 @@ bool waitsForFreeChannel(const VetoQuestion& question) {
     return (question.txKind == TX_KIND_REPLY || question.txKind == TX_KIND_OWN_DATA) &&
            convSig_Mode() != SIGNALLING_MODE_DMR;
 }
+// Who answers at once finds the carrier, or the hang time, of somebody who has finished.
+bool isTailOfSpeech(const VetoQuestion& question) {
+    return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded());
+}
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
-    return answer != VETO_NONE && waitsForFreeChannel(question) ? VETO_LATER : answer;
+    const bool waits = waitsForFreeChannel(question) || isTailOfSpeech(question);
+    return answer != VETO_NONE && waits ? VETO_LATER : answer;
 }
 
 // Something that the answer may wait for is known now.
@@ -292,7 +297,7 @@ void wait(const VetoQuestion& question) {
     self.question = question;
     self.checking = true;
     chanStat_SetHook(checkAgain);
-    if (waitsForFreeChannel(question)) chanStat_AddListener(onBusyChange, 2);
+    chanStat_AddListener(onBusyChange, 2);
     subSig_SetFirstDetectionListener(checkAgain);
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);

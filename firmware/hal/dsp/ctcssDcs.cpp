@@ -1,13 +1,18 @@
 #include "hal/dsp/ctcssDcs.h"
 
+#include <utility>
+
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
 #include "hal/dsp/dspFunctions.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/listenerList.h"
+#include "platform/osClock.h"
 #include "platform/sysErr.h"
 
 namespace {
+
+constexpr uint32_t LONGEST_TAIL_MS = 300;  // of a carrier behind its signalling
 
 enum Override : uint8_t { OVERRIDE_NONE, OVERRIDE_HOLD, OVERRIDE_ONCE };
 
@@ -17,6 +22,7 @@ constinit struct {
     SubSigConfig decoder;
     bool running;
     SubSigResult result;
+    uint64_t endedMs;
     Override override;
     SubSigResult overrideResult;
     bool gate;
@@ -153,7 +159,8 @@ void report(SubSigResult result) {
 }
 
 void change(SubSigResult result) {
-    self.result = result;
+    const SubSigResult former = std::exchange(self.result, result);
+    if (former == SUB_SIG_PRESENT && result != former) self.endedMs = osClock_Milliseconds();
     if (self.override == OVERRIDE_HOLD) return;
     self.override = OVERRIDE_NONE;
     report(result);
@@ -252,6 +259,10 @@ void subSig_DecoderStop() {
 
 SubSigResult subSig_DecoderResult() {
     return self.running && self.override != OVERRIDE_NONE ? self.overrideResult : self.result;
+}
+
+bool subSig_HasJustEnded() {
+    return self.endedMs != 0 && osClock_Milliseconds() - self.endedMs < LONGEST_TAIL_MS;
 }
 
 SubSigType subSig_DecoderType() { return self.decoder.type; }

@@ -53,6 +53,7 @@ void subSig_DecoderStart();
 void subSig_DecoderStartOnce();  // the signal counts as present until the first real result
 void subSig_DecoderStop();
 SubSigResult subSig_DecoderResult();
+bool subSig_HasJustEnded();  // its carrier goes on for a moment
 SubSigType subSig_DecoderType();
 bool subSig_DecoderActive();
 const SubSigConfig& subSig_DecoderGetConfig();
