@@ -1015,13 +1015,17 @@ TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
 }
 
 // Its alarm goes before that, and has been confirmed by then, or won't be.
-TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeard) {
+TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeardAndHearsTheAnswer) {
     const auto calls = [] {
         SimController().ask("f20", 50);
         simDmr_Talk(2200, 8000);
+        EXPECT_TRUE(simDmr_HearsAt(11'000));
     };
     for (const bool isAnswered : {true, false}) {
-        const auto hears = [isAnswered] { EXPECT_TRUE(simDmr_HearsAt(isAnswered ? 4000 : 4300)); };
+        const auto hears = [isAnswered] {
+            EXPECT_TRUE(simDmr_HearsAt(isAnswered ? 4000 : 4300));
+            simDmr_Talk(10'000, 12'000);
+        };
         const auto answers = [isAnswered](Personality& pages) {
             pages.set(dmrProfile_emergencyAnswered, SIM_DMR_SETTINGS, 0, isAnswered);
         };

@@ -478,7 +478,7 @@ TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {
         EXPECT_EQ(told(), "begun ");
         scene_Silence(REPEATER);
         panel_Do("line 32 0");
-        sim_RunFor(3000);
+        sim_RunFor(6000);
         EXPECT_EQ(told(), "cycle ");
     });
 }

@@ -15,11 +15,15 @@
 #include "pers/talk/accessoryRoute.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/volumeLevel.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
 #include "storage/config/dbGet.h"
 
 namespace {
+
+// Whoever has talked for that long before his microphone opens hears the answer first.
+constexpr uint32_t SPEECH_MS = 1000, ANSWER_MS = 3000;
 
 enum CycleState : uint8_t {
     CYCLE_IDLE,
@@ -45,6 +49,7 @@ constinit struct {
     uint8_t user = CHANNEL_USER_NONE;  // of the carrier
     uint8_t stepUser = CHANNEL_USER_NONE;
     bool keyTalks;
+    uint64_t awaitsKeySinceMs;
     void (*onStart)();
     SoftTimer* pauseTimer;
     SoftTimer* transmitTimer;
@@ -229,6 +234,7 @@ void emergencyCycle_Continue() {
     if (self.state != CYCLE_STARTED) return;
     if (self.keyTalks) {
         self.state = CYCLE_AWAITS_KEY;
+        self.awaitsKeySinceMs = osClock_Milliseconds();
     } else if (emergencyTurn_IsLater(self.pauseTimer)) {
         self.state = CYCLE_LISTENS;
     } else {
@@ -253,8 +259,12 @@ void emergencyCycle_RequestPause(bool forgetsUser) {
 void emergencyCycle_Resume() {
     if (std::exchange(self.keyTalks, false)) emergencyTurn_OnSpeechEnded();
     if (self.state == CYCLE_AWAITS_KEY) {
-        self.state = CYCLE_STARTED;
-        return emergencyCycle_Continue();
+        if (osClock_Milliseconds() - self.awaitsKeySinceMs < SPEECH_MS) {
+            self.state = CYCLE_STARTED;
+            return emergencyCycle_Continue();
+        }
+        self.state = CYCLE_LISTENS;
+        return osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(ANSWER_MS));
     }
     if (self.state != CYCLE_PAUSED) return;
     if (emergency_Setting(emergency_endsAfterTalk)) return emergencyCycle_Finish();
