@@ -156,7 +156,9 @@ struct Person {
         }
         if (rings) phase = IS_CALLED;
         if (isUp) phase = IN_CALL;
-        if (type == "86" || type == "a6" || type == "e4" || type == "e5") {
+        // His own request may end because he is called.
+        const bool isOnlyAsked = type == "e4" && phase == IS_CALLED && party != own.with;
+        if (type == "86" || type == "a6" || (type == "e4" && !isOnlyAsked) || type == "e5") {
             own.with = NOBODY;
             phase = IDLE;
         }
