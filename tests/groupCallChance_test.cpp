@@ -1,7 +1,7 @@
 // At an MPT1327 site two members of a group write, are written to, call somebody or press PTT at
 // about the moment when a third one calls the group, perhaps for help. They soon hear him all the
 // same. If he says nothing, whoever holds PTT is heard. Whoever is called alone at such a moment is
-// engaged, or rings until the caller gives up; if he dials for help, his next call goes out.
+// engaged, or rings until the caller gives up; if he dials for help, that goes out.
 #include <random>
 
 #include "platform/osClock.h"
@@ -225,7 +225,8 @@ TEST(GroupCallChance, WhoeverPressesPttAsItEndsIsHeard) {
         sim_RunFor(ENDS_MS - 1500);
         radio.send("86");
     };
-    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, 0); });
+    // Who presses just as the site's CLEAR has come presses again.
+    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, 3); });
 }
 
 TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {
@@ -264,10 +265,10 @@ TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {
     });
 }
 
-TEST(GroupCallChance, WhoeverDialsForHelpAsHeIsCalledAloneCanCallBehindIt) {
+TEST(GroupCallChance, WhoeverDialsForHelpAsHeIsCalledAloneGetsThrough) {
     constexpr uint32_t PERIOD_MS = 12'000, ROUNDS = 8, FIRST_MS = 280, STEP_MS = 25;
     const SimSite site("mpt");
-    const auto called = [](TrunkedRadio& radio) {
+    const auto called = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
         for (uint32_t round = 0; round < ROUNDS; round++) {
             const uint32_t callMs = CALLS_MS + round * PERIOD_MS;
@@ -276,6 +277,7 @@ TEST(GroupCallChance, WhoeverDialsForHelpAsHeIsCalledAloneCanCallBehindIt) {
             sim_RunUntil(callMs + afterMs);
             radio.send("A50100CA0008");
             sim_RunUntil(callMs + 4000);
+            EXPECT_GT(site.timesPrinted("< RQE"), round) << simPanel_Text();
             radio.send("86");
             sim_RunUntil(callMs + 6000);
             radio.heard();

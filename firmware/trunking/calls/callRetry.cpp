@@ -83,6 +83,7 @@ constinit struct {
     TrunkActivityResult result;
     bool isAnswered;   // the signalling has told something of this attempt
     bool hasGivenWay;  // to a more urgent one
+    bool asksAgain;    // a call for help that gave way to a call that came just then
     uint8_t diversions;
 } self{};
 
@@ -206,6 +207,9 @@ void move() {
 void done() {
     const TrunkActivityResult result = self.result;
     step(ON_RESET);
+    if (std::exchange(self.asksAgain, false)) {
+        return pers_PostSlotStepAside(&std::exchange(self.current, nullptr)->slot);
+    }
     callMgr_EndActivity(result);
 }
 
@@ -250,7 +254,7 @@ void begin(ActivityClient* client) {
         return;
     }
     self.attemptsLeft = client->attempts;
-    self.hasGivenWay = false;
+    self.hasGivenWay = self.asksAgain = false;
     self.diversions = 0;
     step(ON_START);
 }
@@ -276,8 +280,12 @@ void onPreempt(const uintptr_t* argument) {
         self.pending = nullptr;
         return pers_PostSlotStepAside(&client->slot);
     }
-    if (client == self.current) self.hasGivenWay = true;
+    const bool isCurrent = client == self.current;
+    if (isCurrent) self.hasGivenWay = true;
+    const bool isLost = isCurrent && client->priority == TRUNK_PRIORITY_EMERGENCY_CALL &&
+                        isInAnothersCall() && !self.isAnswered;
     callMgr_ReleaseActivity(client);
+    self.asksAgain = isLost && self.current == client;
 }
 
 void onQueued(const uintptr_t* argument) {
@@ -359,6 +367,7 @@ bool callMgr_ReleaseActivity(ActivityClient* client) {
         if (client->active) endRequest(client, TRUNK_ACTIVITY_CANCELLED);
         return false;
     }
+    self.asksAgain = false;
     if (callMgr_EndMovingActivity()) return true;
     if (isRunning()) {
         finish(ON_RELEASE, TRUNK_ACTIVITY_CANCELLED);
