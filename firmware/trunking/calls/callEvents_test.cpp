@@ -164,6 +164,27 @@ TEST(TrunkedCalls, ACallThatIsWithdrawnBeforeItsTurnIsNoLongerAnnounced) {
     });
 }
 
+TEST(TrunkedCalls, WhatIsTakenBackAndAskedForAgainAtOnceGoesOutOnce) {
+    simSignalling_Run(SIM_MPT, [] {
+        static uint32_t attempts;
+        static ActivityClient* client = callMgr_RegisterClient([](TrunkActivityResult) {});
+        static constexpr auto ask = [] {
+            return callMgr_RequestActivity(
+                TRUNK_PRIORITY_CALL, client, [] { return ++attempts != 0; }, 0, 0, false);
+        };
+        osMsg_Call<[] {
+            EXPECT_TRUE(ask());
+            callMgr_ReleaseActivity(client);
+            EXPECT_TRUE(ask());
+        }>(TASK_ID_PERS);
+        sim_RunFor(20);
+        EXPECT_EQ(attempts, 1u);
+        callMgr_ReleaseActivity(client);
+        sim_RunFor(10'000);
+        expectRest();
+    });
+}
+
 TEST(TrunkedCalls, ASignallingMayBeginLateButNotHoldTheRadio) {
     simSignalling_Run(SIM_MPT, [] {
         simSignalling().begins = false;

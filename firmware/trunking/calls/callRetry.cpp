@@ -268,6 +268,8 @@ ActivityClient* askingClient(const uintptr_t* argument) {
 void onGrant(const uintptr_t* argument) {
     ActivityClient* client = askingClient(argument);
     if (!client) return;
+    // It has withdrawn a request and made another in a moment. The first grant has begun that one.
+    if (client == self.current && isRunning()) return;
     if (self.current) sysErr_Record(ERROR_SECOND_GRANT, self.current->priority, client->priority);
     if (!waitsForService()) return begin(client);
     self.pending = client;
