@@ -1323,6 +1323,24 @@ TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     });
 }
 
+TEST(Bearers, AnAlarmIsSeenAmidACall) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        bearer.type("alarm");
+        user_Waits(500);
+        EXPECT_EQ(simPanel_Text(), "Emergency / 9001 / OK");
+        user_Does("talk on");
+        EXPECT_EQ(bearer.printed(), "talk");  // and not "not taken"
+        user_Does("talk off");
+        bearer.type("hangup");
+        user_Waits(2000);
+        EXPECT_EQ(simPanel_Text(), "Emergency / 9001 / Clear  Menu");
+    });
+}
+
 TEST(Bearers, WhoeverCallsOrWritesFromANumberThatCannotBeDialledGetsThrough) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

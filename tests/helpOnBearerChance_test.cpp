@@ -102,6 +102,7 @@ struct Scene {
             {"bearer calls the group", [&] { disturb(one, "call " + group()); }},
             {"bearer hangs up", [&] { disturb(one, "hangup"); }},
             {"bearer writes", [&] { one.type("text Hi"); }},
+            {"bearer passes on an alarm", [&] { one.type("alarm"); }},
             {"writes", [&] { write(partner()); }},
             {"bearer is slow", [&] { one.delayMs = 300 + chance() % 1500; }},
             {"bearer hangs", [&] { one.isSilent = true; }},

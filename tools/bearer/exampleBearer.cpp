@@ -221,9 +221,12 @@ void deliverText(ExampleBearer& self, const string& words) {
     deliverContent(self, "texts", example_Encode(content));
 }
 
-void deliverStatus(ExampleBearer& self, uint32_t status) {
-    const api_StatusMessage message = {true, MESSAGE_RECEIVED,      true, status,
-                                       true, addressOf(self.radio), true, partnerOf(self)};
+void deliverStatus(ExampleBearer& self, uint32_t status, bool isAlarm = false) {
+    constexpr int32_t ALARM = 3;
+    api_StatusMessage message = {true, MESSAGE_RECEIVED,      true, status,
+                                 true, addressOf(self.radio), true, partnerOf(self)};
+    message.has_origin = isAlarm;
+    message.origin = ALARM;
     deliver(self, "statuses", example_Encode(message), "");
 }
 
@@ -398,6 +401,8 @@ bool ExampleBearer::type(const string& line) {
         deliverText(*this, rest);
     } else if (word == "status" && isNumber(rest)) {
         deliverStatus(*this, static_cast<uint32_t>(atoi(rest.c_str())));
+    } else if (line == "alarm") {
+        deliverStatus(*this, 0, true);
     } else if (word == "service" && isSwitch) {
         hasService = rest == "on";
         showNetwork(*this);

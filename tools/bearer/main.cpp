@@ -24,7 +24,7 @@ constexpr char USAGE[] =
     "    --coap PORT       the radio whose device API has this port, not 5683\n"
     "    --name ID         it registers under this name, not as \"example\"\n";
 constexpr char LINES[] =
-    "call [GROUP], talk on|off, hangup, text WORDS, status N, service on|off, groups N...";
+    "call [GROUP], talk on|off, hangup, text WORDS, status N, alarm, service on|off, groups N...";
 constexpr char THIS_MACHINE[] = "192.0.2.1";  // as the radio sees it
 constexpr auto SILENCE = 7s;                  // a radio asks its bearers every 3 s
 constexpr auto RETRY = 3s;

@@ -123,9 +123,9 @@ BearerStatusMessage normalised(BearerStatusMessage message) {
 
 BearerResult judge(const BearerStatusMessage& message) {
     if (radioSvc_IsStunnedOrKilled()) return BEARER_RESULT_REFUSED;
-    if (message.category >= BEARER_STATUS_ALARM) {
-        return extCall_IsActive() ? BEARER_RESULT_REFUSED : BEARER_RESULT_DONE;
-    }
+    if (message.category == BEARER_STATUS_ALARM)
+        return hunt_GetStatusBit1() ? BEARER_RESULT_REFUSED : BEARER_RESULT_DONE;
+    if (message.category == BEARER_STATUS_ALARM_OVER) return BEARER_RESULT_DONE;
     if (message.status > UINT8_MAX) return BEARER_RESULT_NOT_SUPPORTED;
     if (message.category == BEARER_STATUS_PLAIN || extCfg_ReservedStatusAllowed()) {
         return statusPolicy(static_cast<uint8_t>(message.status));
@@ -162,7 +162,6 @@ void passOn(const BearerStatusMessage& message) {
                 message.category == BEARER_STATUS_NO_CALL_BACK ? INBOX_WITHDRAWS : INBOX_ADDS,
                 RECEIVED_CALL_BACK, {{status}, 1}, flags, sender, group);
         case BEARER_STATUS_ALARM:
-            if (hunt_GetStatusBit1()) return;
             return hunt_SendCallMgrIndicationF(true, sender, flags | TRUNK_FLAG_EMERGENCY);
         case BEARER_STATUS_ALARM_OVER:
             return hunt_SendCallMgrIndicationF(false, sender, flags);
