@@ -165,9 +165,12 @@ struct Scene {
             case 23:
                 bearer.delayMs = chance() % 2 ? static_cast<uint32_t>(chance() % 6000) : 0;
                 return note("bearer delays " + std::to_string(bearer.delayMs));
-            case 24:
-                note(std::string("dials ") + network.dispatcher);
+            case 24: {
+                constexpr uint32_t answers[] = {200, 200, 100, 180, 182, 486, 404};
+                bearer.partnerAnswers = answers[chance() % std::size(answers)];
+                note("dials, and is answered " + std::to_string(bearer.partnerAnswers));
                 return radio.dial(network.dispatcher);
+            }
             case 25:
                 return sends(chance() % 2 ? "B202" : "B200");
             case 26:
@@ -214,6 +217,7 @@ struct Scene {
                 return radio.dial(std::string("*0*") + network.dispatcher);
             case 34:
                 bearer.delivers = chance() % 2;
+                bearer.partnerLiftsUp();
                 return note(bearer.delivers ? "bearer delivers" : "bearer delivers no texts");
             default:
                 note("emergency");
@@ -232,6 +236,7 @@ struct Scene {
         bearer.delayMs = bearer.lossPercent = 0;
         bearer.delivers = true;
         bearer.partner.clear();
+        bearer.partnerAnswers = 200;
         bearer.codes.clear();
         other.withdraw();
         join();
