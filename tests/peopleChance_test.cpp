@@ -42,6 +42,7 @@ constexpr Network networks[] = {
 };
 
 constexpr char EMERGENCY[] = "emergency/v0/intent";
+constexpr char GAVE_WAY[] = "0008";  // a request, to a call that came
 constexpr unsigned NOBODY = MOST;
 struct Told {          // what a terminal has said, for the others to compare
     unsigned with;     // whom of the people he calls, or is called by; not a group's call
@@ -157,7 +158,8 @@ struct Person {
         if (rings) phase = IS_CALLED;
         if (isUp) phase = IN_CALL;
         // His own request may end because he is called.
-        const bool isOnlyAsked = type == "e4" && phase == IS_CALLED && party != own.with;
+        const bool isOnlyAsked = type == "e4" && phase == IS_CALLED &&
+                                 (party != own.with || message.ends_with(GAVE_WAY));
         if (type == "86" || type == "a6" || (type == "e4" && !isOnlyAsked) || type == "e5") {
             own.with = NOBODY;
             phase = IDLE;
