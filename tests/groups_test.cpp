@@ -122,7 +122,7 @@ TEST_P(AtASite, WhoEndsACallAndTalksAtOnceIsHeard) {
     });
 }
 
-TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllBehindItsTalker) {
+TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllInAPause) {
     const auto member = [](uint32_t talksFromMs, uint32_t talksToMs) {
         return [=](TrunkedRadio&) {
             sim_RunUntil(talksFromMs);
@@ -133,19 +133,26 @@ TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllBehindItsTalker) {
             EXPECT_FALSE(wasCutOff);
         };
     };
-    const auto listens = [](uint32_t ms) {
+    const auto hears = [](uint32_t ms) {
         sim_RunUntil(ms);
-        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
-        sim_RunUntil(29'000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << ms << simPanel_Text();
+    };
+    const auto isFree = [] {
+        sim_RunUntil(35'000);
         EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
     };
     const auto caller = [&](TrunkedRadio& radio) {
         member(10'000, 12'000)(radio);
-        listens(26'000);
+        for (const uint32_t ms : {26'000, 29'000}) hears(ms);
+        isFree();
+    };
+    const auto answers = [&](TrunkedRadio& radio) {
+        hears(26'000);
+        member(27'500, 30'000)(radio);
+        isFree();
     };
     sim_TrunkedFleet(
-        GetParam().system,
-        {caller, member(13'000, 27'000), [&](TrunkedRadio&) { listens(26'000); }},
+        GetParam().system, {caller, member(13'000, 27'000), answers},
         [](Personality& pages) { pages.set(numbering_callSeconds, GetParam().system, 0, 10); });
 }
 

@@ -30,7 +30,8 @@
 
 namespace {
 
-constexpr uint32_t TICK_MS = 1000, TALKER_ENDS_SOON_MS = 100;
+constexpr uint32_t TICK_MS = 1000;
+constexpr uint32_t PAUSE_SECONDS = 3;  // whoever answers does so within these
 constexpr uint16_t LONGEST_EMERGENCY_SECONDS = 600;
 constexpr uint16_t WARNING_FROM_SECONDS = 8, WARNING_TO_SECONDS = 4;
 constexpr uint32_t LIMIT_OF_PERSONALITY = 0xFFFF;
@@ -46,6 +47,7 @@ constinit struct {
     SoftTimer* timer;
     TimerMode timerMode;
     uint16_t seconds;
+    uint32_t silentSeconds;  // until now
 } self{};
 
 // Between its attempts an emergency leaves the radio to others.
@@ -176,6 +178,7 @@ void showTime(bool warns) {
 
 void startTime() {
     self.seconds = limitOfCall();
+    self.silentSeconds = 0;
     self.timerMode = TIMER_COUNTS_DOWN;
     if (self.seconds == 0)
         self.timerMode = tcfg_Read(numbering_countsUp) ? TIMER_COUNTS_UP : TIMER_HELD;
@@ -188,12 +191,16 @@ void stopTime() {
     osTimer_Stop(self.timer);
 }
 
-// While a member talks nobody hears that the call is to end, and it would go on without its caller.
-bool waitsForTalker() { return isGroupSpeech() && !isRepeatedEmergency() && emerg_OthersTalk(); }
+// Whoever talks or answers just then wouldn't hear that the call is to end: it would go on without
+// its caller, or he would talk to nobody.
+bool isAmidConversation() {
+    return self.silentSeconds < PAUSE_SECONDS && isGroupSpeech() && !isRepeatedEmergency();
+}
 
 void countDown() {
-    if (self.seconds == 1 && waitsForTalker())
-        return osTimer_StartPeriodic(self.timer, TALKER_ENDS_SOON_MS);
+    const bool isSilent = !emerg_OthersTalk() && !callMgr_HoldFlag();
+    self.silentSeconds = isSilent ? self.silentSeconds + 1 : 0;
+    if (self.seconds == 1 && isAmidConversation()) return;
     if (--self.seconds == 0) {
         stopTime();
         callMgr_OpClearOther();
