@@ -442,6 +442,34 @@ TEST(DmrServices, AnAlertIsShownThoughTheOneBeforeHasRungInVain) {
         {simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, sees, keepsNone)});
 }
 
+TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
+    for (const bool goesAway : {false, true}) {
+        SCOPED_TRACE(goesAway);
+        const auto writes = [&] {
+            sim_RunUntil(3000);
+            simDmr_SendText(ChannelEntry{SIM_DMR_DIRECT}, 2002, "Hello");
+            sim_RunUntil(5000);
+            if (goesAway) panel_Do("selector 2");
+            sim_RunUntil(7000);
+            EXPECT_EQ(simPanel_Text(), goesAway ? "DMR repeater / Digital / Zones  Menu"
+                                                : "Base / Group 101 / End");
+            sim_RunUntil(25'000);
+        };
+        const auto isWrittenTo = [&] {
+            watch();
+            simDmr_Talk(6500, 9000);
+            sim_RunUntil(25'000);
+            EXPECT_EQ(told, goesAway ? "call of Unit 2003" : "call of Unit 2003, Hello from 2001");
+        };
+        const auto covers = [] {
+            simDmr_Talk(3200, 6000);
+            EXPECT_TRUE(simDmr_HearsAt(6900));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, isWrittenTo),
+                   simDmr_Radio(SIM_DMR_DIRECT, covers)});
+    }
+}
+
 TEST(DmrServices, ACallWhileAnAnswerIsAwaitedGoesOnBehindItsSpeechButForAnAlarm) {
     for (const char* request : {"d912009", "d98200909"}) {
         for (const bool inNeed : {false, true}) {

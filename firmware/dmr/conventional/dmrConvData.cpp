@@ -138,6 +138,8 @@ void onSent(DmrJobResult result) {
 // The speech of others isn't over soon: only what has its turn behind them waits for its end.
 bool mustWait(bool hasWaited) {
     if (self.transmission.force || osClock_Milliseconds() > self.waitEndMs) return false;
+    // Whoever has covered it may be answered, until his call is over.
+    if (self.isCovered && dmrConv_Activity() != DMR_ACTIVITY_IDLE) return true;
     if (dmrConv_IsFreeForUs()) return dmrConv_WasJustFreed();
     const bool isHang = dmrConv_Activity() == DMR_ACTIVITY_OTHERS_HANG;
     return hasWaited || isHang || !dmrConv_VoiceActivity();

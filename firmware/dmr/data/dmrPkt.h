@@ -111,7 +111,7 @@ bool dmrPkt_JobIsSendable(const DmrDataJob& job);
 
 // --- Sending
 
-constexpr uint64_t DMR_PKT_REPEAT_MS = 10'000;  // the same packet is a new one after that
+constexpr uint64_t DMR_PKT_REPEAT_MS = 30'000;  // the same packet is a new one after that
 
 constexpr unsigned DMR_PKT_NO_BLOCK = 255;
 struct DmrPktTxProgress {

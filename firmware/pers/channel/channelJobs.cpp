@@ -572,6 +572,14 @@ void pers_EndServiceBelow(ServiceKind serviceKind) {
 }
 
 ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }
+bool pers_IsMessageUnderWay() {
+    const ServiceKind shown = pers_CurrentServiceKind();
+    return pers_IsMessage(shown) ||
+           (pers_IsReceivedCall(shown) &&
+            std::ranges::any_of(std::span(self.levels, self.level), [](const Service* below) {
+                return below && pers_IsMessage(below->serviceKind);
+            }));
+}
 ChannelEntry pers_CurrentServiceTarget() { return current() ? current()->channel : ENTRY_NONE; }
 uint32_t pers_CurrentServiceProfileType() { return profileTypeOf(pers_CurrentServiceTarget()); }
 void* pers_CurrentServiceData() { return current() ? current()->data : nullptr; }

@@ -30,8 +30,7 @@ using Request = const ListOpenRequest&;
 enum Opening : uint8_t { OPENING_READY, OPENING_PENDING, OPENING_REFUSED };
 
 Opening openChannels(const ListKey& key, Request request) {
-    const bool isHeld = pers_IsChannelHeld() && !pers_IsMessage(pers_CurrentServiceKind());
-    if (isHeld) return OPENING_REFUSED;
+    if (pers_IsChannelHeld() && !pers_IsMessageUnderWay()) return OPENING_REFUSED;
     list_SetSlotProvider(key, request.wraps, listProv_CreateSelectionChain());
     return OPENING_READY;
 }
