@@ -141,11 +141,15 @@ void stopTimer() {
     osTimer_Stop(self.timer);
 }
 
-// No signalling knows of the request that moves, and could say so.
-bool endMoving(TrunkEvent event, TermClearReason reason) {
-    if (!callMgr_IsActivityMoving()) return false;
+// No signalling knows of the request any more, and could say so.
+void tellEnd(TrunkEvent event, TermClearReason reason) {
     callMgr_TermPostProgressA({trunkAddr_Join(tcfg_GetOwnAddressParts()), reason});
     callMgr_OnEvent(event);
+}
+
+bool endMoving(TrunkEvent event, TermClearReason reason) {
+    if (!callMgr_IsActivityMoving()) return false;
+    tellEnd(event, reason);
     return true;
 }
 
@@ -433,7 +437,11 @@ void callMgr_ReleaseAllActivities() {
 }
 
 void callMgr_MoveActivities() {
-    if (!callPhase_IsConnected(tcfg_GetCallPhase())) step(ON_MOVE);
+    if (!callPhase_IsConnected(tcfg_GetCallPhase())) {
+        const bool isEnding = isRunning() && self.machine.state == RETRY_ENDING;
+        if (isEnding) tellEnd(TRUNK_EVENT_CANCELLED, TERM_CLEAR_BY_RADIO);
+        step(ON_MOVE);
+    }
     releaseActivities([](const ActivityClient* client) {
         const bool isOver = client == self.current && !callMgr_IsActivityMoving();
         return isOver || client->purpose != ACTIVITY_FOR_USERS;

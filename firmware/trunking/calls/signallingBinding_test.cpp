@@ -10,6 +10,7 @@
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSignalling.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/calls/callRetry.h"
 #include "trunking/calls/svcMode.h"
 
 namespace {
@@ -78,6 +79,22 @@ TEST(SignallingBinding, WhatNobodyHasAnsweredGoesOnInTheOtherSignalling) {
         simSignalling_Service(CHANNEL_SERVICE_NONE);
         sim_RunFor(61'000);
         EXPECT_EQ(simSignalling_Told(), "no service ");
+        EXPECT_FALSE(callMgr_HasCall());
+    });
+}
+
+TEST(SignallingBinding, WhatIsJustBeingWithdrawnIsOverWhenTheOtherSignallingStarts) {
+    simSignalling_Run(SIM_MPT, [] {
+        static ActivityClient* client = callMgr_RegisterClient([](TrunkActivityResult) {});
+        osMsg_Call<[] {
+            EXPECT_TRUE(callMgr_RequestActivity(
+                TRUNK_PRIORITY_CALL, client, [] { return true; }, 0, 0, false));
+        }>(TASK_ID_PERS);
+        simSignalling_Say({TRUNK_EVENT_SETUP});
+        simSignalling().clears = false;  // it stops before it can say so
+        osMsg_Call<[] { callMgr_ReleaseActivity(client); }>(TASK_ID_PERS);
+        callMgr_SwitchSignalling(TRUNK_MODE_DMR);
+        sim_RunFor(100);
         EXPECT_FALSE(callMgr_HasCall());
     });
 }
