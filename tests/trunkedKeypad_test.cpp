@@ -107,6 +107,34 @@ TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
     });
 }
 
+TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore) {
+    atBothSites([](const Site& site) {
+        const auto givesUp = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Ringing / Base");
+            user_Presses("left");
+        };
+        const auto base = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 15'000);
+            EXPECT_SHOWN("Missed call", 10'000);
+            std::string keysOfThird = site.system.keysOfBase;
+            keysOfThird[keysOfThird.length() - 3]++;
+            user_Presses(keysOfThird);
+            EXPECT_SHOWN("/ End");
+            EXPECT_SHOWN("Last call /");
+        };
+        const auto third = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 30'000);
+            user_Presses("right");
+            EXPECT_SHOWN("/ End");
+            user_Waits(1000);
+            user_Presses("left");
+            EXPECT_SHOWN("Last caller");
+        };
+        site.meets({givesUp, base, third});
+    });
+}
+
 TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {
     const auto test = [](const Site& site, bool callerTalks) {
         const auto isInCall = [](bool talks, const char* wasInCall) {

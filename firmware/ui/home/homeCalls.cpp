@@ -266,9 +266,15 @@ bool isWorthShowing(const UiCallRecord& call) {
            kind != PARTY_EXTENSION && kind != PARTY_PHONE;
 }
 
-void call_StoreCallRecord(const UiCallRecord& call) {
+// PTT calls whoever is shown as the last caller, so he goes when the user speaks to another one.
+void storeCaller(const UiCallRecord& call) {
+    if (!call.incoming && isMessage()) return;
     home_StopPartyTimer();
-    if (isWorthShowing(call)) uiState_SetUnitCallRecord(call);
+    if (call.incoming && isWorthShowing(call)) {
+        uiState_SetUnitCallRecord(call);
+    } else if (!isMessage()) {
+        uiState_SetUnitCallRecord({});
+    }
     uiReq_StoreCallRecord(uiState_StoredCall());
 }
 
@@ -517,9 +523,8 @@ void call_OnRecord(const CallNotice&) {
         if (!uiState_UnreadIsNew()) uiState_EndPending();
         self.lastPending = false;
     }
-    if (call.incoming) {
-        call_StoreCallRecord(call);
-    } else if (isShown() && !has(TRUNK_CALL_EXTENDED)) {  // nobody repeats an emergency by PTT
+    storeCaller(call);
+    if (!call.incoming && isShown() && !has(TRUNK_CALL_EXTENDED)) {  // nobody repeats an emergency by PTT
         home_StopHoldTimer();
         self.lastPending |= call_StoreLastCall(call);
     }
