@@ -442,22 +442,6 @@ TEST(DmrServices, AnAlertIsShownThoughTheOneBeforeHasRungInVain) {
         {simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, sees, keepsNone)});
 }
 
-TEST(DmrServices, AnAlertLeavesItsReceiverTheUnitThatHeHasChosen) {
-    const auto calls = [] {
-        sim_RunUntil(3000);
-        SimController().ask("d72003");
-        simDmr_Talk(5500, 7000);
-    };
-    const auto alerts = [] {
-        sim_RunUntil(3600);
-        SimController().ask("d912001");
-        EXPECT_FALSE(simDmr_HearsAt(6700));
-    };
-    const auto isCalled = [] { EXPECT_TRUE(simDmr_HearsAt(6700)); };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, alerts),
-               simDmr_Radio(SIM_DMR_DIRECT, isCalled)});
-}
-
 TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
     for (const bool goesAway : {false, true}) {
         SCOPED_TRACE(goesAway);

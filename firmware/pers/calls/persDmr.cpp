@@ -165,9 +165,7 @@ void dmrCall_OnGuardExpired(TimeoutHolder*) {
 
 // The call ends for a newcomer, who waits for that. PTT that was pressed before it began is for it.
 ArbitrateAnswer dmrCall_Arbitrate(bool, ServiceKind newcomer, void*) {
-    constexpr ServiceKind CALL_ALERT = SERVICE_RECEIVED_LAST;  // PTT doesn't answer it
-    if (newcomer == SERVICE_TONES || newcomer == SERVICE_TALK_KEY || newcomer == CALL_ALERT)
-        return ARBITRATE_NEST;
+    if (newcomer == SERVICE_TONES || newcomer == SERVICE_TALK_KEY) return ARBITRATE_NEST;
     return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
 }
 
