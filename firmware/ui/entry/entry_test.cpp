@@ -134,3 +134,38 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, reader)});
 }
+
+TEST(TextEntry, WhoWritesAgainBeforeHisTextHasArrivedLosesNeither) {
+    const auto writer = [] {
+        user_Chooses("Texts/New text");
+        user_Presses("4 right");
+        user_Chooses("Send");
+        sim_RunUntil(10'000);
+        user_Presses("right");
+        EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
+        user_Presses("left");
+        user_Chooses("Texts/New text");
+        user_Presses("5 right");
+        user_Chooses("Send");
+        EXPECT_EQ(user_Presses("down right"), "Too busy to send / Clear");
+        user_Presses("left left left");
+        EXPECT_TRUE(simPanel_WaitFor("Delivered", 20'000)) << "the former one: " << simPanel_Text();
+        EXPECT_EQ(user_Waits(4000), "abc  1/160 / J / Clear  Options");
+        user_Presses("right");
+        user_Chooses("Send");
+        user_Presses("down right");
+        EXPECT_TRUE(simPanel_WaitFor("Delivered")) << simPanel_Text();
+        EXPECT_EQ(user_Waits(4000), DMR_HOME);
+    };
+    const auto reads = [](const char* text) {
+        EXPECT_TRUE(simPanel_WaitFor(text, 40'000)) << simPanel_Text();
+        sim_RunFor(3000);
+    };
+    const auto reader = [&] { reads("2001 / G"); };
+    const auto talker = [&] {
+        simDmr_Talk(10'150, 17'000);
+        reads("2001 / J");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, reader),
+               simDmr_Radio(SIM_DMR_DIRECT, talker)});
+}

@@ -5,6 +5,7 @@
 
 #include "pers/interface/directoryMessages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
@@ -21,6 +22,7 @@ constexpr uint16_t ADDRESS_DIGITS = 8;
 constexpr uint32_t HIGHEST_UNIT = 0xFFFCDF;
 constexpr uint32_t SEND_TO_MENU_OF_TEXT = 3;
 constexpr uint32_t RETRY_IN_CALL_MS = 1200;
+constexpr uint64_t LONGEST_WAY_MS = 60'000;               // of a text whose end nobody might tell
 enum TextOption : uint8_t { OPTION_CLEAR, OPTION_KEEP };  // of SIGNAL_TEXT_OPTION
 
 enum JobKind : uint32_t { JOB_NONE, JOB_TEXT, JOB_TO_CONTACT };
@@ -42,6 +44,7 @@ constinit struct {
     ListType contactList;
     SendJob job;
     bool isOnItsWay;  // the job's text, and the user hasn't been told of its end
+    uint64_t sentMs;
 } self{};
 
 bool isTrunked() { return uiState_UnitKind() != UNIT_CONVENTIONAL; }
@@ -63,6 +66,7 @@ void uiMsg_OpenSend() {
 
 void sendJob() {
     self.isOnItsWay = true;
+    self.sentMs = osClock_Milliseconds();
     switch (self.job.kind) {
         case JOB_TEXT:
             return pers_Post(self.job.text);
@@ -162,20 +166,26 @@ void showProgress(PwWindow* popup) {
     screen_Redraw(popup);
 }
 
-// Another text that the user has saved meanwhile or before stays.
-void forgetSent() {
+// Another text that the user has saved meanwhile or before stays, and one that he is writing.
+void forgetSent(bool isLate) {
     const char* sent =
         self.job.kind == JOB_TEXT ? self.job.text.text : self.job.toContact.text.text;
     char stored[TEXT_ENTRY_BYTES + 1] = "";
     uiMsg_ReadStored(stored, sizeof stored);
-    if (self.continued || strncmp(stored, sent, TEXT_ENTRY_BYTES) == 0) uiMsg_ClearStored();
-    self.storePending = false;
+    const bool isStored = strncmp(stored, sent, TEXT_ENTRY_BYTES) == 0;
+    if (isStored || (self.continued && !isLate)) uiMsg_ClearStored();
+    self.storePending &= isLate;
 }
 
 void onTextResult(PwWindow* popup, const TextResult& result) {
     if (result.outcome == 0) sysErr_Record(675);
     self.isOnItsWay = result.outcome == TEXT_ACCEPTED;
-    if (result.outcome == TEXT_REFUSED) return tellFailure(result.reason);
+    // By now the user may be writing another text, which has to stay.
+    const bool isElsewhere = !popup && screen_GetFocusKind() != SCREEN_KIND_HOME;
+    if (result.outcome == TEXT_REFUSED) {
+        if (isElsewhere) return uiEvt_PopupWithEvent56(TEXT_TEXT_NOT_SENT);
+        return tellFailure(result.reason);
+    }
     if (result.outcome == TEXT_ACCEPTED) {
         NameRecord receiver;
         uiState_Keep(receiver, result.receiver);
@@ -186,8 +196,12 @@ void onTextResult(PwWindow* popup, const TextResult& result) {
     if (result.outcome != TEXT_SENT && result.outcome != TEXT_DELIVERED) return;
     const bool delivered = result.outcome == TEXT_DELIVERED;
     uiEvt_Post(EVENT_START, delivered ? EVENT_NOTICE : EVENT_KEY_USED);
-    msgEntry_ShowSentPopup(delivered);
-    forgetSent();
+    if (isElsewhere) {
+        popup_ShowText(delivered ? TEXT_WAS_DELIVERED : TEXT_MESSAGE_SENT);
+    } else {
+        msgEntry_ShowSentPopup(delivered);
+    }
+    forgetSent(popup == nullptr);
 }
 
 bool msgEntry_OnSendResult(const PwEvent& event) {
@@ -229,6 +243,14 @@ TextRequest& beginRequest(ChannelEntry channel, TextTarget target, const char* t
     request.textLength =
         static_cast<uint16_t>(baseLib_CopyPadUtf8(request.text, text, length, sizeof request.text));
     return request;
+}
+
+// Nothing says which of two texts a result is about.
+bool refusesAnother() {
+    const bool isOnItsWay =
+        self.isOnItsWay && osClock_Milliseconds() - self.sentMs < LONGEST_WAY_MS && !isTrunked();
+    if (isOnItsWay) uiEvt_RejectWithText(TEXT_TOO_BUSY_TO_SEND);
+    return isOnItsWay;
 }
 
 // --- Whom it goes to
@@ -526,7 +548,9 @@ size_t listScreen_CurrentText(char* buffer, size_t size) {
 void msgEntry_OnLateResult(const TextResult& result) {
     const bool isOver = self.isOnItsWay && result.outcome != TEXT_ACCEPTED &&
                         result.noticeKind == TEXT_WAS_TO_BE_SENT && uiState_MatchesNotice(result);
-    if (isOver && uiState_Emergency() == UI_EMERGENCY_NONE) onTextResult(nullptr, result);
+    if (!isOver) return;
+    self.isOnItsWay = false;
+    if (uiState_Emergency() == UI_EMERGENCY_NONE) onTextResult(nullptr, result);
 }
 
 bool msgEntry_ListSetup() { return uiMsg_StoredExists(); }
@@ -566,6 +590,7 @@ void msgEntry_OpenNumberEntry() {
 
 void msgEntry_SendTo(ChannelEntry channel, TextTarget target, uint32_t number, const char* text,
                      size_t length) {
+    if (refusesAnother()) return;
     char receiver[12] = "";
     beginRequest(channel, target, text, length).number = number;
     if (number != 0) uiText_Format(receiver, sizeof receiver, "%u", {number});
@@ -577,6 +602,7 @@ void msgEntry_SendCurrent(ChannelEntry channel, TextTarget target, uint32_t numb
 }
 
 void msgEntry_SendToNumber(ChannelEntry channel, const char* address) {
+    if (refusesAnother()) return;
     TextRequest& request = beginRequest(channel, TEXT_TARGET_UNIT, self.saved, strlen(self.saved));
     request.addressLength = static_cast<uint16_t>(
         baseLib_StrlcpyUtf8(request.address, address, sizeof request.address));
@@ -584,6 +610,7 @@ void msgEntry_SendToNumber(ChannelEntry channel, const char* address) {
 }
 
 void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry, ListType list) {
+    if (refusesAnother()) return;
     DirectoryTextRequest& request =
         self.job.toContact = {.entry = entry, .list = list, .channel = channel};
     request.text.length = static_cast<uint16_t>(baseLib_CopyPadUtf8(
