@@ -451,8 +451,8 @@ TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
             sim_RunUntil(5000);
             if (goesAway) panel_Do("selector 2");
             sim_RunUntil(7000);
-            EXPECT_EQ(simPanel_Text(), goesAway ? "DMR repeater / Digital / Zones  Menu"
-                                                : "Base / Group 101 / End");
+            EXPECT_EQ(simPanel_Text(),
+                      goesAway ? "DMR repeater / Digital / Zones  Menu" : "Base / Group 101 / End");
             sim_RunUntil(25'000);
         };
         const auto isWrittenTo = [&] {

@@ -524,7 +524,8 @@ void call_OnRecord(const CallNotice&) {
         self.lastPending = false;
     }
     storeCaller(call);
-    if (!call.incoming && isShown() && !has(TRUNK_CALL_EXTENDED)) {  // nobody repeats an emergency by PTT
+    const bool isEmergency = has(TRUNK_CALL_EXTENDED);  // nobody repeats that by PTT
+    if (!call.incoming && isShown() && !isEmergency) {
         home_StopHoldTimer();
         self.lastPending |= call_StoreLastCall(call);
     }
