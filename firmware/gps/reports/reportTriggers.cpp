@@ -52,6 +52,7 @@ constinit struct {
 
     bool readyA, readyB, suspended, inEmergency, usesAltInterval;
     bool hasDelivered, repeatsPowerOn, holds;
+    bool isRepeated;  // since others were talking, or there was no service
     PositionFix savedFix;
     void (*emergencyReported)();
     void (*poweredDown)();
@@ -171,11 +172,14 @@ void locRep_RestartPeriodicTimer() {
 }
 
 // Distance, speed and heading count from the last report.
-void locRep_ArmMovementRequest() {
+void armMovementRequest() {
     const bool armsItself = self.movementTriggers & GPS_DISTANCE_AGAIN;
     const bool anew = isPeriodic() || !armsItself || self.history.empty();
     gps_SetRequestTriggers(self.movementRequest,
                            self.movementTriggers | bitIf(anew, GPS_TAKE_REFERENCES));
+}
+void locRep_ArmMovementRequest() {
+    armMovementRequest();
     locRep_RestartPeriodicTimer();
 }
 
@@ -303,7 +307,10 @@ void locRep_SendReport() {
     self.inFlight = std::exchange(self.pending, 0);
     self.lastReportMs = osClock_Milliseconds();
     osMsg_Send(TASK_ID_PERS, PositionTriggers{.mask = self.inFlight});
-    locRep_ArmMovementRequest();
+    armMovementRequest();
+    // Else all who have waited for the same speech would report at the same moment from then on.
+    const bool isRepeated = std::exchange(self.isRepeated, false);
+    if (!isRepeated || !gps_TimerRuns(self.periodTimer)) locRep_RestartPeriodicTimer();
     self.sink->send({self.inFlight, self.reason},
                     self.inFlight & LOCREP_TRIGGER_EMERGENCY ? self.savedFix : fix);
 }
@@ -336,7 +343,8 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
     }
     if (status == LOCREP_UNDER_WAY) return;
     // Reports keep their distance from one that went out, not from a try.
-    if (status == LOCREP_RETRY_SOON || status == LOCREP_RETRY_LATER) self.lastReportMs.reset();
+    self.isRepeated = status == LOCREP_RETRY_SOON || status == LOCREP_RETRY_LATER;
+    if (self.isRepeated) self.lastReportMs.reset();
     const uint32_t triggers = std::exchange(self.inFlight, 0);
     if (triggers & LOCREP_TRIGGER_POWER_OFF) return locRep_Stop();
     if (status == LOCREP_DELIVERED) {
@@ -362,6 +370,7 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
 void useAltInterval(bool on) {
     if (std::exchange(self.usesAltInterval, on) == on || !self.sink) return;
     self.inFlight &= ~LOCREP_TRIGGER_PERIODIC;
+    self.isRepeated = false;  // the clock is another one
     if (on) return osMsg_Call<locRep_OnPeriodicTimer>(TASK_ID_PERS);
     locRep_ArmMovementRequest();
 }

@@ -117,6 +117,12 @@ TEST(ReportTriggers, FollowTheClockAndTheAlarm) {
           {[] { osMsg_Call<powerDown_Start>(TASK_ID_PERS, POWER_DOWN_TO_STANDBY); }, 10, "off "}});
 }
 
+// Else all who have waited for the same speech would report at the same moment from then on.
+TEST(ReportTriggers, KeepToTheirClockThoughOneHadToWait) {
+    play({.interval = 10}, {{[] { self.answer = LOCREP_RETRY_SOON; }, 13'000, "period period "},
+                            {{}, 8000, "period "}});
+}
+
 TEST(ReportTriggers, FollowTheMovement) {
     play({.noFixTime = 5,
           .distancePairs = {{0, 100}, {20, 500}},
