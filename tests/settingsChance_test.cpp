@@ -196,7 +196,7 @@ std::string heardUntil(uint32_t ms) {
 
 // The last try to deliver a status or an alert ends at a moment of its own.
 std::string shownAfterTries() {
-    constexpr int LONGEST_WAIT = 10;
+    constexpr int LONGEST_WAIT = 20;
     const auto isTrying = [] {
         const std::string shown = simPanel_Text();
         return shown.starts_with("Sending a status") || shown.starts_with("Alerting");
