@@ -766,6 +766,22 @@ TEST(Bearers, WhoeverPressesPttAsHeIsLetIntoAGroupsCallIsHeard) {
     });
 }
 
+TEST(Bearers, WhoeverCallsHisGroupAsItsCallIsOfferedIsHeard) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        scene.bearer.delayMs = 400;
+        scene.bearer.type("call 101");
+        sim_RunFor(600);
+        panel_Do("talk on");
+        sim_RunFor(300);
+        osMsg_Call<[] { callMgr_BearerLayer().setUsable(bearerSel_GetActive(), true); }>(
+            TASK_ID_PERS);
+        EXPECT_EQ(scene.bearer.printed(3000), "call over, call to dmr-group:101, talk");
+        panel_Do("talk off");
+        EXPECT_TRUE(scene.bearer.await("talk over"));
+    });
+}
+
 TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
