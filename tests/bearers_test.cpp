@@ -1351,6 +1351,13 @@ TEST(Bearers, AnAlarmIsSeenAmidACall) {
         user_Does("talk on");
         EXPECT_EQ(bearer.printed(), "talk");  // and not "not taken"
         user_Does("talk off");
+        bearer.partner = "pstn:+441234567";
+        bearer.type("alarm");
+        user_Waits(500);
+        EXPECT_EQ(simPanel_Text(), "Emergency / Unknown / OK");
+        bearer.partner.clear();
+        bearer.type("alarm");
+        user_Waits(500);
         bearer.type("hangup");
         user_Waits(2000);
         EXPECT_EQ(simPanel_Text(), "Emergency / 9001 / Clear  Menu");

@@ -212,6 +212,7 @@ void status_OnTextMessage(const StatusReceived& status) {
     const uint32_t kind = status.statusKind;
     UiText format = kind == STATUS_KIND_MESSAGE ? TEXT_MESSAGE_NUMBER : TEXT_UNIT_NUMBER;
     if (kind == STATUS_KIND_REPLY || kind == STATUS_KIND_STATUS) format = TEXT_STATUS_NUMBER;
+    if (kind == STATUS_KIND_ALARM) format = TEXT_UNKNOWN_CALLER;  // the status names nobody
     char name[99], text[33];
     uiText_Copy(name, status.sender.name.text);
     uiText_Copy(text, status.text.name.text);
