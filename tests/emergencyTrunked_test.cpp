@@ -547,6 +547,35 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
     }
 }
 
+// Colleagues answer each other within half a second, for as long as they like.
+TEST(TrunkedEmergencies, AreHeardAmidALivelyConversation) {
+    constexpr uint32_t OVER_MS = 2000, PAUSE_MS = 500, TURN_MS = OVER_MS + PAUSE_MS;
+    constexpr uint32_t FIRST_MS = 8000, LAST_MS = 30'000;
+    const auto converses = [](uint32_t firstMs) {
+        return [=](TrunkedRadio&) {
+            for (uint32_t ms = firstMs; ms < LAST_MS; ms += 2 * TURN_MS) {
+                sim_RunUntil(ms);
+                simPanel_Hold("talk", OVER_MS);
+            }
+        };
+    };
+    const auto isInNeed = [](TrunkedRadio& radio) {
+        SimApplication app;
+        sim_RunUntil(FIRST_MS + 2 * TURN_MS + OVER_MS / 2);
+        app.put(INTENT);
+        radio.listen(OVER_MS / 2);  // that was its request
+        EXPECT_TRUE(radio.awaitUntil(callMgr_HoldFlag, PAUSE_MS + OVER_MS / 2));
+        sim_RunUntil(LAST_MS);
+        app.del(INTENT);
+        radio.listen(5000);
+    };
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        sim_TrunkedFleet(at.system, {isInNeed, converses(FIRST_MS), converses(FIRST_MS + TURN_MS)});
+    }
+}
+
 // The site's invitation to the first one's call may come while the second one's request is on its
 // way. He has to end that call, too.
 TEST(TrunkedEmergencies, OfTwoInOneCallLeaveNoneBehind) {

@@ -89,6 +89,8 @@ struct EmergencyTurns {
     uint8_t turnsTalked;  // in this call
     uint8_t turnsHeard;   // of others, since then
     uint64_t begunMs;     // the latest one
+    bool hasHeardEnd;     // of somebody's speech, so that the next one is heard whole
+    uint64_t talkFromMs;  // when the first one that he hears began; 0: that isn't known
 };
 
 void onStepTimer(TimeoutHolder*);
@@ -299,6 +301,15 @@ void keyAgain(TimeoutHolder* timer) {
 constexpr uint32_t FIRST_PLACES = 7, APART_MS = 200;
 uint32_t firstPlace() { return tcfg_GetOwnAddressParts().ident % FIRST_PLACES; }
 
+// Colleagues who only converse answer each other within half a second, for as long as they like.
+// They talk for less than a turn of somebody in need, and few wait behind them.
+uint32_t firstPlaceBehind(uint64_t heardMs) {
+    constexpr uint32_t FEW_PLACES = 2, TOLERANCE_MS = 1000;
+    const bool isColleague =
+        heardMs + TOLERANCE_MS < tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{1000};
+    return isColleague ? firstPlace() % FEW_PLACES : firstPlace();
+}
+
 constexpr uint32_t EQUALS = 2;
 uint32_t placeAmongEquals() {
     const uint32_t number = tcfg_GetOwnAddressParts().ident;
@@ -306,13 +317,14 @@ uint32_t placeAmongEquals() {
     return places[self.turns.turnsTalked % std::size(places)] % EQUALS;
 }
 
-void takePlace(uint64_t heardMs) {
+void takePlace(uint64_t nowMs, uint64_t heardMs) {
     constexpr uint32_t MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
     if (wasTurn && turns.turnsTalked == 0) turns.isDue = true;
-    uint32_t place = firstPlace();
+    const bool isWhole = std::exchange(turns.hasHeardEnd, true);
+    uint32_t place = firstPlaceBehind(isWhole ? heardMs : nowMs - turns.talkFromMs);
     if (turns.turnsTalked != 0)
         place = FIRST_PLACES + EQUALS * (MOST_TURNS - turns.turnsHeard) + placeAmongEquals();
     const uint32_t ms = 1 + place * APART_MS;
@@ -598,6 +610,7 @@ void emerg_OnRadioFree() {
     const bool countsDown = self.wish == WISH_COUNTDOWN;
     if (!countsDown && callMgr_HasCall()) {
         self.turns.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
+        self.turns.talkFromMs = emerg_OthersTalk() ? self.heardFromMs : osClock_Milliseconds();
         callMgr_OpClear();
         return;
     }
@@ -681,7 +694,7 @@ void emerg_SetKeepListening(uint32_t channelIsFree) {
     if (emerg_OthersTalk() == !channelIsFree) return;
     const uint64_t nowMs = osClock_Milliseconds();
     const uint64_t heardFromMs = std::exchange(self.heardFromMs, channelIsFree ? 0 : nowMs);
-    if (channelIsFree && hasBegun()) takePlace(nowMs - heardFromMs);
+    if (channelIsFree && hasBegun()) takePlace(nowMs, nowMs - heardFromMs);
 }
 
 bool emerg_OthersTalk() { return self.heardFromMs != 0; }
