@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <utility>
 
 #include "hal/power/boardStart.h"
 #include "pers/records/inbox.h"
@@ -44,6 +45,7 @@ struct Record {
     uint32_t starts;
     uint32_t examinations, calls;
     bool hasFailed;
+    bool hasKey;  // of privacy
     struct {
         uint32_t dueMs;
         char command[64];
@@ -260,7 +262,9 @@ void work(FleetUser& user, uint32_t shift) {
     }
     while (!hal_MayStart()) sim_RunFor(100);  // its tasks wait for the ignition
     sim_RunFor(START_MS);
-    if (self.record->starts == 0 && !simDmr_ImportKeys()) complain("it hasn't taken its key");
+    // One that is programmed at its first start restarts before it gets here.
+    if (!std::exchange(self.record->hasKey, true) && !simDmr_ImportKeys())
+        complain("it hasn't taken its key");
     fleetHealth_NoteHeap();
     FleetUser user{.world = world, .unit = self.unit, .chance = chance, .note = note};
     self.user = &user;
