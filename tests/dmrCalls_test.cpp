@@ -684,6 +684,24 @@ TEST(DmrCalls, AnAlarmThatNobodyHearsIsRepeatedUnlessItsUserTalksOn) {
     }
 }
 
+TEST(DmrCalls, AnAlarmIsRepeatedAtOnceThoughItsUserHasTalkedOutOfTheRepeatersReach) {
+    const SimSite repeater("repeater");
+    const auto calls = [&] {
+        repeater.type("level -140");
+        sim_RunUntil(3000);
+        SimController().ask("f20", 100);
+        simDmr_Talk(4200, 7200);
+        sim_RunUntil(7500);
+        repeater.type("level -70");
+        sim_RunUntil(10'500);
+    };
+    const auto sees = [] {
+        sim_RunUntil(10'500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls), simDmr_Radio(SIM_DMR_REPEATER, sees)});
+}
+
 // Whoever hasn't acknowledged it by then won't any more.
 TEST(DmrCalls, WhoTalksAWhileBehindHisAlarmIsHeardAtOnce) {
     const auto alarm = [] {

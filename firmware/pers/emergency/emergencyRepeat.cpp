@@ -281,10 +281,10 @@ void emergRepeat_OnChannelFree() {
     osTimer_Start(self.timer, isOnDmr() ? onDmrMs : emergencyTurn_YieldMs(self.overs++));
 }
 
-void emergRepeat_OnSpeech() {
-    look();
-    self.isLost = false;  // whoever answers him must not meet the next alarm
-}
+void emergRepeat_OnTalkKey() { look(); }
+
+// Whoever answers him must not meet the next alarm.
+void emergRepeat_OnSpeechSent() { self.isLost = false; }
 
 void emergRepeat_OnAlarmAnswered(uint32_t caller) {
     if (self.state == ER_SENDING)

@@ -6,6 +6,7 @@
 #include "cp/transmit/voiceKey.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyCycle.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/talk/keySteps.h"
@@ -190,7 +191,10 @@ void endByRadio(KeyEnd reason) {
 
 void linkMachine_OnLinkReleased(uint8_t, uintptr_t) {
     self.user = CHANNEL_USER_NONE;
-    if (isIn({LINK_AWAITS_END, LINK_PRESSED_AGAIN})) return step(LINK_END);
+    if (isIn({LINK_AWAITS_END, LINK_PRESSED_AGAIN})) {
+        emergRepeat_OnSpeechSent();
+        return step(LINK_END);
+    }
     endByRadio(KEY_REFUSED);
 }
 void linkMachine_OnLinkEnded(uint8_t, uintptr_t, uint32_t reasons) {

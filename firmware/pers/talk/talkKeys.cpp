@@ -176,7 +176,7 @@ void open(Key& key) {
         return;
     }
     key.state = KEY_TRANSMITS;
-    if (self.emergency) emergRepeat_OnSpeech();
+    if (self.emergency) emergRepeat_OnTalkKey();
     linkMachine_Submit({.key = key.index,
                         .priority = setting(key, transmitKey_priority),
                         .emergency = self.emergency,
