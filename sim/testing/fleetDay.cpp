@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cstdio>
-#include <utility>
 
 #include "hal/power/boardStart.h"
 #include "pers/records/inbox.h"
@@ -45,7 +44,6 @@ struct Record {
     uint32_t starts;
     uint32_t examinations, calls;
     bool hasFailed;
-    bool hasKey;  // of privacy
     struct {
         uint32_t dueMs;
         char command[64];
@@ -190,7 +188,7 @@ FleetPlace meetingPlaceOf(uint32_t shift) {
 uint32_t calmFrom(uint32_t shift) { return (shift + 1) * self.shiftMs - CALM_MS; }
 
 // Somebody switches it on to rename a channel, and may be called away before he has done so. Then,
-// too, it starts again.
+// too, it starts again. Not at its first start: that gives it its privacy key.
 [[noreturn]] void beProgrammed(std::mt19937& chance) {
     constexpr uint16_t SELDOM_USED = 8;
     VoiceTool tool;
@@ -254,7 +252,7 @@ void work(FleetUser& user, uint32_t shift) {
     std::mt19937 chance(seeds);
     if (isRestart) {
         sim_RestartRadio();
-    } else if (chance() % 3 == 0 &&
+    } else if (chance() % 3 == 0 && self.record->starts > 0 &&
                fleetUser_NowMs() + VISIT_MS < calmFrom(fleetUser_NowMs() / self.shiftMs)) {
         beProgrammed(chance);
     } else {
@@ -262,9 +260,7 @@ void work(FleetUser& user, uint32_t shift) {
     }
     while (!hal_MayStart()) sim_RunFor(100);  // its tasks wait for the ignition
     sim_RunFor(START_MS);
-    // One that is programmed at its first start restarts before it gets here.
-    if (!std::exchange(self.record->hasKey, true) && !simDmr_ImportKeys())
-        complain("it hasn't taken its key");
+    if (self.record->starts == 0 && !simDmr_ImportKeys()) complain("it hasn't taken its key");
     fleetHealth_NoteHeap();
     FleetUser user{.world = world, .unit = self.unit, .chance = chance, .note = note};
     self.user = &user;
