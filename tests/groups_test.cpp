@@ -313,8 +313,7 @@ TEST_P(AtASite, APositionThatIsDueDuringACallIsReportedBehindIt) {
             radio.listen(20'000);
             EXPECT_FALSE(site.hasPrinted(GetParam().timedReport)) << site.printed();
             radio.send("86");
-            radio.listen(5000);
-            EXPECT_TRUE(site.hasPrinted(GetParam().timedReport)) << site.printed();
+            EXPECT_TRUE(radio.awaitSite(site, GetParam().timedReport, 13'000)) << site.printed();
         },
         [&](Personality& pages) { reportEvery30Seconds(pages, system); });
 }

@@ -335,6 +335,11 @@ void onFailure(uint32_t triggers) {
 
 void locRep_OnDeliveryResult(LocationDelivery status) {
     if (!self.active) return;
+    // Together they would keep whoever talks next from being heard.
+    constexpr uint32_t APART_MS = 10'000;
+    const bool isInCall = status == LOCREP_RETRY_AFTER_CALL;
+    const uint32_t retryMs = RETRY_SOON_MS + (isInCall ? baseLib_Random(APART_MS) : 0);
+    if (isInCall) status = LOCREP_RETRY_SOON;
     // While others talk nobody would hear the call for help either: it waits for the place.
     const bool isForHelp = self.inEmergency && (self.inFlight & LOCREP_TRIGGER_EMERGENCY);
     if (isForHelp && status != LOCREP_RETRY_SOON) {
@@ -354,7 +359,11 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
         locRep_TrySend();
     } else if (status == LOCREP_RETRY_SOON) {
         self.pending |= triggers;
-        holdUnlessHeld(isForHelp ? RETRY_FOR_HELP_MS : RETRY_SOON_MS);
+        if (isForHelp) {
+            hold(RETRY_FOR_HELP_MS);
+        } else {
+            holdUnlessHeld(retryMs);
+        }
     } else if (status == LOCREP_RETRY_LATER) {
         self.pending |= triggers;
         self.holds = !self.holds;

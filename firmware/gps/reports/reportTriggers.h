@@ -75,7 +75,8 @@ enum LocationDelivery : int32_t {
     LOCREP_UNDER_WAY,
     LOCREP_FAILED,
     LOCREP_RETRY_SOON,
-    LOCREP_RETRY_LATER,  // once
+    LOCREP_RETRY_LATER,       // once
+    LOCREP_RETRY_AFTER_CALL,  // as soon, but others wait for the end of the same call
 };
 
 void locRep_Init();

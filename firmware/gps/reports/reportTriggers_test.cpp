@@ -123,6 +123,23 @@ TEST(ReportTriggers, KeepToTheirClockThoughOneHadToWait) {
                             {{}, 8000, "period "}});
 }
 
+// Else those of a whole group would meet behind each of its calls.
+TEST(ReportTriggers, SpreadOverSomeSecondsBehindACall) {
+    constexpr size_t CALLS = 10;
+    const auto waitForCalls = [] {
+        size_t atOnce = 0;
+        for (size_t call = 0; call < CALLS; call++) {
+            ask(LOCREP_RETRY_AFTER_CALL)();
+            sim_RunFor(3000);
+            atOnce += self.reports == "asked asked ";
+            sim_RunFor(10'000);
+            EXPECT_EQ(std::exchange(self.reports, ""), "asked asked ");
+        }
+        EXPECT_LT(atOnce, CALLS / 2);
+    };
+    play({}, {{waitForCalls, 0, ""}});
+}
+
 TEST(ReportTriggers, FollowTheMovement) {
     play({.noFixTime = 5,
           .distancePairs = {{0, 100}, {20, 500}},

@@ -260,6 +260,10 @@ void onAnswerDue(TimeoutHolder*) {
 
 // --- What makes the radio report by itself
 
+void onTriggeredResult(LocationDelivery status) {
+    locRep_PostDeliveryResult(status == LOCREP_RETRY_SOON ? LOCREP_RETRY_AFTER_CALL : status);
+}
+
 void alarmRpt_OnTrigger(const LocationReport& report, const PositionFix&) {
     sigRec_SetLastDisplayValue(report.reason);
     if (isOverBearer()) {
@@ -269,7 +273,7 @@ void alarmRpt_OnTrigger(const LocationReport& report, const PositionFix&) {
     }
     const bool isNewHere = report.triggers & (LOCREP_TRIGGER_POWER_ON | LOCREP_TRIGGER_SERVICE);
     queueReport(isNewHere ? REPORT_SWITCHED_ON : REPORT_TRIGGERED, TRUNK_PRIORITY_ALARM_REPORT,
-                locRep_PostDeliveryResult);
+                onTriggeredResult);
 }
 
 void alarmRpt_OnSourceData(const LocationHistoryRecord& record, uint64_t) {
