@@ -52,7 +52,7 @@ constinit struct {
 
     bool readyA, readyB, suspended, inEmergency, usesAltInterval;
     bool hasDelivered, repeatsPowerOn, holds;
-    bool isRepeated;  // since others were talking, or there was no service
+    bool isPutOff;  // since others were talking, there was no service, or the last one was near
     PositionFix savedFix;
     void (*emergencyReported)();
     void (*poweredDown)();
@@ -301,7 +301,10 @@ void locRep_SendReport() {
 
     const uint32_t waitMs = remainderMs(self.lastReportMs, msOf(self.profile.minSpacing));
     const bool isUrgent = self.pending & (LOCREP_TRIGGER_EMERGENCY | OF_SWITCHING);
-    if (waitMs != 0 && !isUrgent) return hold(waitMs);
+    if (waitMs != 0 && !isUrgent) {
+        self.isPutOff |= self.pending & LOCREP_TRIGGER_PERIODIC;
+        return hold(waitMs);
+    }
     if (self.inFlight != 0) return;
 
     self.inFlight = std::exchange(self.pending, 0);
@@ -309,8 +312,8 @@ void locRep_SendReport() {
     osMsg_Send(TASK_ID_PERS, PositionTriggers{.mask = self.inFlight});
     armMovementRequest();
     // Else all who have waited for the same speech would report at the same moment from then on.
-    const bool isRepeated = std::exchange(self.isRepeated, false);
-    if (!isRepeated || !gps_TimerRuns(self.periodTimer)) locRep_RestartPeriodicTimer();
+    const bool wasPutOff = std::exchange(self.isPutOff, false);
+    if (!wasPutOff || !gps_TimerRuns(self.periodTimer)) locRep_RestartPeriodicTimer();
     self.sink->send({self.inFlight, self.reason},
                     self.inFlight & LOCREP_TRIGGER_EMERGENCY ? self.savedFix : fix);
 }
@@ -348,8 +351,8 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
     }
     if (status == LOCREP_UNDER_WAY) return;
     // Reports keep their distance from one that went out, not from a try.
-    self.isRepeated = status == LOCREP_RETRY_SOON || status == LOCREP_RETRY_LATER;
-    if (self.isRepeated) self.lastReportMs.reset();
+    self.isPutOff = status == LOCREP_RETRY_SOON || status == LOCREP_RETRY_LATER;
+    if (self.isPutOff) self.lastReportMs.reset();
     const uint32_t triggers = std::exchange(self.inFlight, 0);
     if (triggers & LOCREP_TRIGGER_POWER_OFF) return locRep_Stop();
     if (status == LOCREP_DELIVERED) {
@@ -379,7 +382,7 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
 void useAltInterval(bool on) {
     if (std::exchange(self.usesAltInterval, on) == on || !self.sink) return;
     self.inFlight &= ~LOCREP_TRIGGER_PERIODIC;
-    self.isRepeated = false;  // the clock is another one
+    self.isPutOff = false;  // the clock is another one
     if (on) return osMsg_Call<locRep_OnPeriodicTimer>(TASK_ID_PERS);
     locRep_ArmMovementRequest();
 }

@@ -119,8 +119,10 @@ TEST(ReportTriggers, FollowTheClockAndTheAlarm) {
 
 // Else all who have waited for the same speech would report at the same moment from then on.
 TEST(ReportTriggers, KeepToTheirClockThoughOneHadToWait) {
-    play({.interval = 10}, {{[] { self.answer = LOCREP_RETRY_SOON; }, 13'000, "period period "},
-                            {{}, 8000, "period "}});
+    play({.interval = 10, .minSpacing = 9},
+         {{[] { self.answer = LOCREP_RETRY_SOON; }, 13'000, "period period "},
+          {{}, 8500, "period "},  // due at 20 s, and 9 s behind the last one
+          {{}, 9000, "period "}});
 }
 
 // Else those of a whole group would meet behind each of its calls.
