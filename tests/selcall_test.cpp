@@ -28,8 +28,11 @@
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/simRings.h"
 
 namespace {
@@ -455,6 +458,32 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
             {{{}, {logShows("12340"), "panel talk off"}}, 500, {"", "p08"}},
         },
         quiet);
+}
+
+TEST(Selcall, ThatRingsAsItsRadioIsSwitchedOffIsInTheCallLog) {
+    constexpr uint32_t CALL_MS = 4000, OFF_MS = 8000;
+    const auto called = [] {
+        if (fleetUser_NowMs() < OFF_MS) {
+            while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
+            ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
+            panel_Do("ignition off 1000");
+            sim_RunFor(10'000);
+        }
+        sim_RunFor(3000);
+        simPanel_Press("f4");
+        EXPECT_TRUE(simPanel_WaitFor("12346  1/1 / Missed call")) << simPanel_Text();
+    };
+    const auto calls = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(CALL_MS);
+        port.ask("d012345-12346");
+        sim_RunUntil(OFF_MS);
+    };
+    const auto onSelective = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+    };
+    sim_Fleet({{[&] { eachStart_Run(called); }, onSelective}, {calls, onSelective}});
 }
 
 TEST(Selcall, IsReturnedFromTheCallLog) {

@@ -7,6 +7,8 @@
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
@@ -132,6 +134,27 @@ TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore)
             EXPECT_SHOWN("Last caller");
         };
         site.meets({givesUp, base, third});
+    });
+}
+
+TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsInTheCallLog) {
+    constexpr uint32_t OFF_MS = 20'000;
+    atBothSites([](const Site& site) {
+        const auto called = [&] {
+            if (fleetUser_NowMs() < OFF_MS) {
+                EXPECT_SHOWN(site.system.home, OFF_MS - 5000);
+                site.type(site.system.system == SIM_MPT ? "call 200" : "call 2001");
+                EXPECT_SHOWN("Reject  Answer", 4000);
+                while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
+                panel_Do("ignition off 1000");
+                sim_RunFor(10'000);
+            }
+            EXPECT_SHOWN(site.system.home, 20'000);
+            user_Presses("f4");
+            EXPECT_SHOWN("1/1 / Missed call");
+        };
+        sim_Fleet({{[&] { eachStart_Run(called); },
+                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }}});
     });
 }
 
