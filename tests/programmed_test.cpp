@@ -211,3 +211,31 @@ TEST(ProgrammedRadio, APowerCutLeavesAllAsItWasOrAllNew) {
             {.chosen = seed & 1 ? isInHead : isInSession, .most = 30, .seed = seed});
     });
 }
+
+TEST(ProgrammedRadio, APrivacyKeyThatAnotherOneHasReplacedIsNowhereInItsFlash) {
+    const auto make = [] {
+        Personality radio = pages_Default();
+        radio.set(privacyKey_state, 0, 0, 1);
+        sim_StartDatabases(radio);
+        images_WriteDsp(stateFiles_Map(STATE_NOR));
+        images_ArmKilledState(stateFiles_Map(STATE_NOR));
+    };
+    const auto programTwice = [] {
+        constexpr char FORMER = 0x5B, PRESENT = 0x6D;
+        const auto isOnFlash = [](char number) {
+            return memmem(stateFiles_Map(STATE_NOR), stateFiles_Size(STATE_NOR),
+                          std::string(5, number).data(), 5) != nullptr;
+        };
+        Programmer tool;
+        for (const char key : {FORMER, PRESENT}) {
+            tool.expect("b");
+            tool.giveKey(key);
+            tool.expect("e");
+            sim_RunFor(10'000);
+            EXPECT_TRUE(isOnFlash(key));
+        }
+        EXPECT_FALSE(isOnFlash(FORMER));
+    };
+    ASSERT_EQ(sim_Boot(~0u, make), SIM_FINISHED);
+    EXPECT_EQ(sim_Boot(~0u, programTwice), SIM_FINISHED);
+}
