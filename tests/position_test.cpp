@@ -13,6 +13,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "pers/interface/textMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -20,13 +21,16 @@
 #include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/dmrChannels.h"
 #include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/wholeRadio.h"
@@ -372,7 +376,7 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
 }
 
-// With how long they have waited: first the loss of the fix, then a call for help.
+// First the loss of the fix, on DMR until nobody may answer any more; then a call for help.
 TEST(Position, ReportsWaitWhileOthersTalk) {
     const auto reports = [](Personality& pages) {
         reportAmidSpeech(pages);
@@ -394,9 +398,9 @@ TEST(Position, ReportsWaitWhileOthersTalk) {
         constexpr size_t REASON_AT = 28;
         LocationPort port;
         for (const auto& [from, until, reason] :
-             {std::tuple(12'000, 15'000, "15"), std::tuple(26'000, 28'500, "02")}) {
+             {std::tuple(15'000, 18'000, "15"), std::tuple(26'000, 28'500, "02")}) {
             sim_RunUntil(from);
-            port.heard();
+            EXPECT_EQ(port.heard().find("w0700002001"), std::string::npos) << from;
             sim_RunUntil(until);
             const std::string heard = port.heard();
             const size_t frame = heard.find("w0700002001");
@@ -415,6 +419,41 @@ TEST(Position, ReportsWaitWhileOthersTalk) {
     sim_Fleet({tracking([&](ScriptedRadio&) { drives(); }, reports),
                tracking([&](ScriptedRadio&) { talker(); }, reports),
                tracking(analogDispatcher, reports)});
+}
+
+// One to a unit that speech covers comes again behind the call, and holds no channel until then.
+// Nor does a scan stay where strangers talk.
+TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {
+    constexpr uint32_t GROUP_103 = 3, REPORTS_S = 10;
+    const auto reports = [](Personality& pages) {
+        reportAmidSpeech(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_S);
+        pages.set(dmrProfile_fixedCallOn, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(dmrProfile_fixedCall, SIM_DMR_SETTINGS, 0, 2009);
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, SIMPLEX});
+    };
+    const auto leaves = [] {
+        sim_RunUntil(15'000);
+        panel_Do("selector 2");
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
+    };
+    const auto scans = [] {
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        sim_RunUntil(24'000);
+        EXPECT_EQ(audioPage_Text(), "speaker open, level 207, no tone, 440.1000 MHz\n");
+    };
+    const auto talks = [] { simDmr_Talk(10'900, 26'000); };
+    const auto toOthers = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, GROUP_103);
+    };
+    const auto onSimplex = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SIMPLEX); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves, reports), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, reports),
+               simDmr_Radio(SIM_DMR_DIRECT, talks, toOthers),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { simDmr_Talk(14'000, 26'000); }, onSimplex)});
 }
 
 constexpr uint32_t DRIVES_MS = 60'000, STANDS_MS = 40'000, BEGINS_MS = 2000;

@@ -240,6 +240,7 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     bool group;
     bool confirmed;
     bool withoutPreamble;
+    bool yieldsToCalls;  // refused until nobody may be answered any more
     bool altPreamble;
 };
 struct TxDataRequest : TxRequestHead {

@@ -8,6 +8,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvActivity.h"
+#include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvIp.h"
 #include "dmr/conventional/dmrConvRequests.h"
@@ -41,6 +42,8 @@ constinit struct {
     bool busy;
     uint8_t key;
     DmrConvTransmission transmission;  // its bytes are kept until it ends
+    bool isText;
+    bool yieldsToCalls;
     bool awaitsTurn;
     bool isCovered;  // by the speech of others, at least once
     bool isAborted;  // perhaps before the channel was ready
@@ -118,7 +121,6 @@ void awaitTurn() {
     baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
 }
 
-// Only of datagrams do receivers know a repetition.
 void awaitTurnAgain() {
     if (!std::exchange(self.isCovered, true)) {
         self.waitEndMs = osClock_Milliseconds() + REPEATS_WITHIN_MS;
@@ -128,9 +130,7 @@ void awaitTurnAgain() {
 
 void onSent(DmrJobResult result) {
     const bool isCovered = result == DMR_JOB_CHANNEL_BUSY && !dmrConv_IsFreeForUs();
-    if (isCovered && self.transmission.kind == DMR_PDU_IP && !self.isAborted) {
-        return awaitTurnAgain();
-    }
+    if (isCovered && self.isText && !self.isAborted) return awaitTurnAgain();
     if (self.transmission.kind == DMR_PDU_IP && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
 }
@@ -163,7 +163,8 @@ bool transmit() {
 void onChannelReady(bool ready) {
     const bool hasWaited = std::exchange(self.awaitsTurn, false);
     self.transmission.done = onSent;
-    if (!ready || self.isAborted) {
+    const bool isCallFirst = self.yieldsToCalls && dmrConv_HasCall();
+    if (!ready || self.isAborted || isCallFirst) {
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (mustWait(hasWaited)) {
         awaitTurn();
@@ -307,6 +308,9 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
     }
     self.busy = true;
     self.isAborted = self.isCovered = false;
+    // Only of datagrams do receivers know a repetition, and a position is out of date by then.
+    self.isText = block.dataKind == DATA_DATAGRAM_A;
+    self.yieldsToCalls = block.yieldsToCalls;
     self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;
     osMsg_Send(TASK_ID_PERS, TxAccepted{.key = request.key});

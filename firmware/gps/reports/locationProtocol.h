@@ -10,6 +10,7 @@ struct LocationPdu {
     uint32_t unit;  // 0: a report that nobody has asked for
     bool toGroup;
     bool isAnswer;
+    bool yieldsToCalls;
 };
 using LocationTransport = void (*)(const LocationPdu& pdu);
 // With the record of table reportTriggers that has this key; 0 stops.

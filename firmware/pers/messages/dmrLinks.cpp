@@ -21,6 +21,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelSettings.h"
 #include "pers/channel/cpSend.h"
+#include "pers/channel/scanControl.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/modeMessages.h"
@@ -179,10 +180,12 @@ void finish(uintptr_t bytes, LocationDelivery result) {
     osHeap_Free(reinterpret_cast<void*>(bytes));
     locRep_PostDeliveryResult(result);
 }
-// While others talk a report waits, and then says where the radio is by then.
+// While others talk a report waits, and then says where the radio is by then. Each try keeps a scan
+// on that channel for some seconds.
 void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t reasons) {
     constexpr uint32_t busy = TX_REFUSED_FOREIGN_SIGNAL | TX_REFUSED_BUSY | TX_REFUSED_OWN_SIGNAL;
-    finish(bytes, reasons & busy ? LOCREP_RETRY_SOON : LOCREP_FAILED);
+    if (!(reasons & busy)) return finish(bytes, LOCREP_FAILED);
+    finish(bytes, persScan_IsActive() ? LOCREP_RETRY_LATER : LOCREP_RETRY_SOON);
 }
 void locBearer_OnCompleted(uint8_t, uintptr_t bytes) { finish(bytes, LOCREP_DELIVERED); }
 constexpr ChannelUserOps bearerOps{
@@ -209,7 +212,8 @@ void locBearer_Start(LocationPdu pdu) {
                              .size = pdu.size,
                              .destination = destination,
                              .group = pdu.toGroup || destination == 0,
-                             .withoutPreamble = pdu.isAnswer};
+                             .withoutPreamble = pdu.isAnswer,
+                             .yieldsToCalls = pdu.yieldsToCalls};
     locBearer_OnChannelReady(pers_RequestAnyChannelSelection(locBearer_OnChannelReady));
 }
 void locBearer_PostSend(const LocationPdu& pdu) { osMsg_Call<locBearer_Start>(TASK_ID_PERS, pdu); }
