@@ -180,12 +180,13 @@ void finish(uintptr_t bytes, LocationDelivery result) {
     osHeap_Free(reinterpret_cast<void*>(bytes));
     locRep_PostDeliveryResult(result);
 }
-// While others talk a report waits, and then says where the radio is by then. Each try keeps a scan
-// on that channel for some seconds.
+// While others talk a report waits, and then says where the radio is by then. Where a scan doesn't
+// stand for their call, each try takes it there for some seconds.
 void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t reasons) {
     constexpr uint32_t busy = TX_REFUSED_FOREIGN_SIGNAL | TX_REFUSED_BUSY | TX_REFUSED_OWN_SIGNAL;
     if (!(reasons & busy)) return finish(bytes, LOCREP_FAILED);
-    finish(bytes, persScan_IsActive() ? LOCREP_RETRY_LATER : LOCREP_RETRY_SOON);
+    const bool stopsScan = persScan_IsActive() && !callFlag_IsActive();
+    finish(bytes, stopsScan ? LOCREP_RETRY_LATER : LOCREP_RETRY_SOON);
 }
 void locBearer_OnCompleted(uint8_t, uintptr_t bytes) { finish(bytes, LOCREP_DELIVERED); }
 constexpr ChannelUserOps bearerOps{
