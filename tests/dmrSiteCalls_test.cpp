@@ -789,6 +789,35 @@ TEST(DmrSiteCalls, EncryptedSpeechIsHeardWhateverIsSaidInTheOtherTimeslot) {
                simDmr_Caller(listener, withKey(7))});
 }
 
+// He may sit on his key, and would be deaf to the others elsewhere.
+TEST(DmrSiteCalls, AMemberWhoHasTalkedForTooLongStaysInHisGroupsCall) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        takeKeys();
+        simDmr_At(1);
+        radio.dial("*1*101");
+        simDmr_Speak(2, 3);
+        simDmr_Speak(12, 14);
+        hangUp(radio, 18);
+    };
+    const auto member = [](TrunkedRadio&) {
+        takeKeys();
+        simDmr_At(4);
+        buttons_Talk(true);
+        EXPECT_EQ(simDmr_WhereAt(9), "5/2 in a call, talks");
+        EXPECT_EQ(simDmr_WhereAt(11.5), "5/2 in a call");
+        EXPECT_EQ(simDmr_WhereAt(13), "5/2 in a call, hears") << "though he still holds it";
+        buttons_Talk(false);
+        simDmr_At(15);
+        buttons_Talk(true);
+        EXPECT_EQ(simDmr_WhereAt(16), "5/2 in a call, talks");
+        buttons_Talk(false);
+        simDmr_At(19);
+    };
+    simDmr_Calls(site, {caller, member},
+                 [](Personality& pages) { pages.set(dmrAccess_talkSeconds, SIM_DMR, 0, 6); });
+}
+
 TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
     SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {

@@ -152,6 +152,12 @@ bool endsNow() {
 
 enum Check : uint8_t { CHECK_CUT, CHECK_WARNING, CHECK_TOO_LONG, CHECK_INACTIVE };
 
+// The group's call goes on. Outside it he would be deaf to the others.
+void silenceMember() {
+    (void)dmrTch_PttRequest(DMR_PTT_RELEASE);
+    hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+}
+
 void onCheck(Check check) {
     if (isLeaving()) return;
     switch (check) {
@@ -160,6 +166,7 @@ void onCheck(Check check) {
         case CHECK_WARNING:
             return hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
         case CHECK_TOO_LONG:
+            if (self.grant.isGroupCall && !endsCallForAll()) return silenceMember();
             self.call.end.reason = TERM_CLEAR_TOO_LONG;
             return endCall();
         case CHECK_INACTIVE:
