@@ -1309,6 +1309,25 @@ TEST(Bearers, ATerminalIsToldWhatBecomesOfItsMessages) {
     });
 }
 
+TEST(Bearers, ATextCountsAsDeliveredOnceItsReceiverHasAnswered) {
+    constexpr int32_t AT_HIS_RADIO = 2;
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delivers = false;
+        const std::string text = app.sendText("dmr-unit:9001", "Hello");
+        sim_RunFor(500);
+        const std::string path = "texts/messages/send/" + std::to_string(bearer.lastId);
+        bearer.resources[path].payload =
+            example_Encode(api_BearerMessageInfo{true, AT_HIS_RADIO});
+        bearer.changed(path);
+        sim_RunFor(1000);
+        EXPECT_EQ(app.text(text).substr(0, 7), "sending");
+        sim_RunFor(32'000);
+        EXPECT_EQ(app.text(text).substr(0, 6), "failed");
+    });
+}
+
 TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
