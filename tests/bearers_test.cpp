@@ -782,6 +782,22 @@ TEST(Bearers, WhoeverCallsHisGroupAsItsCallIsOfferedIsHeard) {
     });
 }
 
+TEST(Bearers, WhoeverPressesPttAsTheCallEndsIsHeardInTheNextOne) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.delayMs = 300;
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(1000);
+        bearer.type("hangup");
+        sim_RunFor(100);
+        panel_Do("talk on");
+        EXPECT_EQ(bearer.printed(), "call over, call to dmr-group:101, talk");
+        panel_Do("talk off");
+    });
+}
+
 TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
@@ -1318,8 +1334,7 @@ TEST(Bearers, ATextCountsAsDeliveredOnceItsReceiverHasAnswered) {
         const std::string text = app.sendText("dmr-unit:9001", "Hello");
         sim_RunFor(500);
         const std::string path = "texts/messages/send/" + std::to_string(bearer.lastId);
-        bearer.resources[path].payload =
-            example_Encode(api_BearerMessageInfo{true, AT_HIS_RADIO});
+        bearer.resources[path].payload = example_Encode(api_BearerMessageInfo{true, AT_HIS_RADIO});
         bearer.changed(path);
         sim_RunFor(1000);
         EXPECT_EQ(app.text(text).substr(0, 7), "sending");

@@ -123,6 +123,19 @@ struct Scene {
         sim_RunFor(1000);
     }
 
+    void talkAsTheCallEnds() {
+        bearer.type(groupCall);
+        comesIn(HEARD_MS);
+        sim_RunFor(3000);
+        note("ends the call");
+        bearer.type("hangup");
+        sim_RunFor(chance() % 1000);
+        panel_Do("talk on");
+        EXPECT_LT(awaitTalk(true), HEARD_MS) << "isn't heard in the next call";
+        panel_Do("talk off");
+        sim_RunFor(1000);
+    }
+
     // For longer than a call may last: a group's call that goes on takes the radio in again.
     void listen() {
         note("listens");
@@ -139,6 +152,7 @@ struct Scene {
         if (chance() % 4 == 0) fail();
         if (chance() % 4 == 0) write();
         if (bearer.lossPercent == 0 && chance() % 4 == 0) call();
+        if (bearer.lossPercent == 0 && chance() % 4 == 0) talkAsTheCallEnds();
         pause();
         note("key down");
         panel_Do("talk on");

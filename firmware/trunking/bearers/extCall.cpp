@@ -448,7 +448,8 @@ void onEnded(const SessionEvent& event) {
     const bool isReleasing = self.state == EXT_CALL_RELEASING;
     const bool isConfirmed = what == EXT_EVENT_LEFT || what == EXT_EVENT_REFUSAL_TAKEN;
     if (!isCurrent(event) || (isConfirmed && !isReleasing)) return;
-    if (self.state == EXT_CALL_TALK_REQUESTED || self.state == EXT_CALL_TALK_RELEASING) {
+    if (self.state == EXT_CALL_TALK_REQUESTED) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+    if (self.state == EXT_CALL_TALK_RELEASING) {
         sysErr_Record(ERROR_ENDED_WHILE_ASKING, self.state);
     }
     extOffer_RemindIfPending();
@@ -526,6 +527,9 @@ void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& reco
         case EXT_EVENT_LEFT:  // a call that is refused ends in any case
             if (self.state == EXT_CALL_DECLINING)
                 return extQueue_Post<onMembership>(EXT_JOB_MEMBERSHIP, event);
+            // Nobody answers a wish to talk in a call that is over.
+            if (what == EXT_EVENT_ENDED && extQueue_IsAwaiting(EXT_JOB_TALK_ANSWER))
+                return extQueue_Post<onEnded>(EXT_JOB_TALK_ANSWER, event);
             return extQueue_Post<onEnded>(isLeaving ? EXT_JOB_LEFT : EXT_JOB_ENDED, event);
     }
 }
