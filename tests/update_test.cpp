@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <random>
+#include <set>
 
 #include "cp/scan/scanList.h"
 #include "cp/task/stunKill.h"
@@ -95,6 +96,7 @@ struct Shared {
 Shared* shared;
 const char* failingImage;
 unsigned oneIn;
+bool stopsInstead;          // in place of each power cut the radio stops by itself
 bool isWorn;                // the room for a new DSP image
 const char* heldAtRestart;  // a button that is down when the radio first restarts, and not later
 
@@ -110,6 +112,7 @@ void cutWhenDue(const FlashStep& step) {
             --shared->cutsIn[0] != 0)
             continue;
         shared->cutsIn[0] = std::exchange(shared->cutsIn[1], 0);
+        if (stopsInstead) sysErr_FatalStop();
         flashCells_Tear(step, tear, shared->operations);
         runEnd_Leave(RUN_END_POWER_CUT);
     }
@@ -166,7 +169,7 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
             if (isWorn) norFlash_FailWhen(isOfNewDspImage);
             if (starts == 1 && heldAtRestart != nullptr) panel_Do(heldAtRestart);
             holdOrangeKey();
-            if (end == SIM_RESTARTED && failingImage == nullptr) {
+            if (end != SIM_POWER_CUT && failingImage == nullptr) {
                 sim_RestartRadio();
             } else {
                 sim_StartRadio(0, failingImage);
@@ -177,7 +180,7 @@ std::string serve(const std::function<std::string(UpdateServer&)>& work,
             snprintf(shared->said, sizeof shared->said, "%s", work(server).c_str());
         });
         if (end == SIM_FINISHED) return shared->said;
-        if (end != SIM_RESTARTED && end != SIM_POWER_CUT) {
+        if (end != SIM_RESTARTED && end != SIM_POWER_CUT && !(end == SIM_STOPPED && stopsInstead)) {
             ADD_FAILURE() << "the radio has stopped, or one of its checks has failed";
             return "";
         }
@@ -902,6 +905,21 @@ TEST_F(Update, MutatedDatagramsAndManifestsStopNothing) {
 TEST_F(Update, APowerCutLeavesNewSettingsWhole) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     cutPowerThroughout(activate, NEW_SETTINGS);
+}
+
+// What has stopped it once would stop it again.
+TEST_F(Update, WhoseSettingsStopTheRadioAsTheyComeIsTakenBack) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    stopsInstead = true;
+    oneIn = 40'009;
+    const Chips before;
+    std::set<std::string> ends;
+    for (unsigned stop = 1; shared->cutsIn[0] == 0; stop++) {
+        before.putBack();
+        *shared = {.cutsIn = {stop}};
+        ends.insert(activate());
+    }
+    EXPECT_EQ(ends, (std::set<std::string>{NEW_SETTINGS, failure(OTAP_RESULT_FAILED)}));
 }
 
 TEST_F(Update, APowerCutLeavesNewSoftwareWhole) {
