@@ -143,6 +143,17 @@ TEST_F(SocketDevice, IsReadAByteAtATimeByAMoreUrgentTask) {
     }
 }
 
+TEST_F(SocketDevice, HearsACallerOnThoughItsUserDropsWhatHeSays) {
+    DeviceObject* device = sockDev_Open(5, SOCK_KIND_TCP, OWN, 4005);
+    sim_RunFor(50);
+    const std::string block(1000, 'x');
+    Caller& caller = call(4005);
+    for (int blocks = 0; blocks < 30; blocks++) {  // more than the other side may send unread
+        say(caller, block.c_str());
+        ASSERT_EQ(dev_FlushRx(device), block.size()) << blocks;
+    }
+}
+
 TEST_F(SocketDevice, AnswersTheLastSenderOfADatagram) {
     wire->comesBack = false;
     DeviceObject* device = sockDev_Open(6, SOCK_KIND_UDP, OWN, 4006);
