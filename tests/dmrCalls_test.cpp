@@ -1032,6 +1032,33 @@ TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
     }
 }
 
+// Colleagues answer each other within a moment, for as long as they like.
+TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
+    constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 600, LAST_MS = 15'000;
+    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS + OVER_MS / 2;
+    const SimSite repeater("repeater");
+    const auto converses = [](uint32_t firstMs) {
+        return [firstMs] {
+            for (uint32_t ms = firstMs; ms < LAST_MS; ms += 2 * TURN_MS)
+                simDmr_Talk(ms, ms + OVER_MS);
+        };
+    };
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", LAST_MS - CALLS_MS);
+    };
+    const auto sees = [] {
+        sim_RunUntil(CALLS_MS);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 3 * TURN_MS));
+    };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        sim_Fleet({simDmr_Radio(channel, converses(FIRST_MS)),
+                   simDmr_Radio(channel, converses(FIRST_MS + TURN_MS)),
+                   simDmr_Radio(channel, calls), simDmr_Radio(channel, sees)});
+    }
+}
+
 // Its alarm goes before that, and has been confirmed by then, or won't be.
 TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeardAndHearsTheAnswer) {
     const auto calls = [] {

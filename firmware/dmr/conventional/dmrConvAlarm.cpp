@@ -39,6 +39,9 @@ void acknowledge(TimeoutHolder*);
 constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded, onAlarmSent};
     bool isCovered;  // others transmit, too
+    bool othersTalk;
+    bool hadPause;   // in which others in need could call first; it was too short
+    bool isInPause;  // the next one of the same conversation
     uint8_t tries;   // to send it
     uint8_t waits;   // for the signalling of others, since it was sent
     bool hasHaste;   // before the microphone of somebody else opens
@@ -72,7 +75,7 @@ bool doOthersTalk() {
 // Where two have the same turn, chance helps them the next time.
 uint32_t ownTurnMs() {
     constexpr uint32_t TURN_MS = 130;
-    const uint32_t turns = self.hasHaste ? 2 : 8;
+    const uint32_t turns = self.hasHaste || self.isInPause ? 2 : 8;
     const bool isByNumber = self.tries % 2 == 1;
     const uint32_t number = dmrConv_GetConfig().ownAddress;
     return TURN_MS * (isByNumber ? (number + number / 8) % turns : baseLib_Random(turns));
@@ -80,6 +83,12 @@ uint32_t ownTurnMs() {
 
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
+
+// Colleagues who know of somebody in need no longer converse.
+bool areOthersInNeed() {
+    constexpr uint32_t IN_NEED_MS = 60'000;
+    return self.othersInNeedMs != 0 && osClock_Milliseconds() - self.othersInNeedMs < IN_NEED_MS;
+}
 
 void beginAnew() {
     self.startMs = osClock_Milliseconds();
@@ -108,12 +117,13 @@ bool sendAlarm() {
                              .destination = group,
                              .pdu = baseLib_BufChainNewCopy(alarm.data(), alarm.size()),
                              .force = true,
+                             .preambles = self.isInPause ? DMR_PREAMBLES_NONE : DMR_PREAMBLES_USUAL,
                              .exchange = &self.exchange});
 }
 
 // Others may have begun or ended meanwhile.
 void onAlarmSent() {
-    self.hasHaste = false;
+    self.hasHaste = self.isInPause = false;
     self.isCovered |= doOthersTalk();
     if (self.isCovered) beginAnew();  // it is repeated until they have ended
     if (self.exchange.hurryMs != 0) return;
@@ -140,15 +150,18 @@ void speakAmidOthers() {
 // Who talks on behind it was talking before: the radio notices that only now. In a lively
 // conversation the pauses are short.
 void onActivity() {
+    const bool didOthersTalk = std::exchange(self.othersTalk, doOthersTalk());
     speakAmidOthers();
     if (!self.exchange.awaitsAnswer) return;
-    if (doOthersTalk()) {
+    if (self.othersTalk) {
         self.isCovered = true;
+        self.isInPause = false;
         beginAnew();
         dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs + ownTurnMs());
     } else if (isTakenByOthers()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
+        self.isInPause = didOthersTalk && std::exchange(self.hadPause, true) && !areOthersInNeed();
         repeatWithin(0);
     }
 }
@@ -208,7 +221,7 @@ void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 bool dmrConv_StartEmergencyAlarm() {
     baseLib_TimeoutCancel(&self.ackNotice);  // of the one before it
     self.tries = self.waits = 0;
-    self.hasHaste = false;
+    self.hasHaste = self.hadPause = self.isInPause = false;
     beginAnew();
     const bool begins = dmrExchange_Start(self.exchange);
     noteSpeech(self.speechWaits);
