@@ -828,6 +828,30 @@ TEST(Bearers, WhoeverListensStaysInAGroupsCallThatIsLongerThanHisTimeForACall) {
         pages);
 }
 
+TEST(Bearers, WhoeverHasCalledHisGroupHearsItAgainIfItTalksOnWithoutHim) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(numbering_callSeconds, SIM_DMR, 0, 10);
+    for (const bool losesService : {true, false}) {
+        SCOPED_TRACE(losesService);
+        const auto test = [=](Scene& scene) {
+            SimBearer& bearer = scene.bearer;
+            scene.takeBearer();
+            bearer.groupsTalkOn = true;
+            panel_Do("talk on");
+            EXPECT_TRUE(bearer.await("talk"));
+            panel_Do("talk off");
+            if (losesService) bearer.type("service off");
+            sim_RunFor(losesService ? 5000 : 10'000);
+            bearer.type("service on");
+            EXPECT_TRUE(bearer.await("answered"));
+            bearer.type("talk on");
+            sim_RunFor(1000);
+            EXPECT_TRUE(scene.app.talker().starts_with("remote")) << scene.app.talker();
+        };
+        withRadio(test, pages);
+    }
+}
+
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_groupLists, 0, 0, 1);

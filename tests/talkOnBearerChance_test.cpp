@@ -188,6 +188,7 @@ struct Scene {
         bearer.join();
         bearer.choose();
         bearer.random.seed(chance());
+        bearer.groupsTalkOn = chance() % 2;
         bearer.lossPercent = lossPercent;
         bearer.delayMs = chance() % 2 ? 0 : chance() % 900;
         for (uint32_t turn = 0; turn < TURNS && !testing::Test::HasFailure(); turn++) takeTurn();

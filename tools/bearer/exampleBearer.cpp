@@ -185,7 +185,8 @@ ExampleAnswer serveVoice(ExampleBearer& self, ExampleMethod method, const string
     }
     if (path != sessionPath(self) + "/membership") return {deletes ? 202 : 404};
     if (!deletes) return takeMembership(self, example_Decode<api_MembershipAnswer>(payload).code);
-    endCall(self);
+    const bool isOfGroup = string(self.session.called.uri[0]).find("-group:") != string::npos;
+    if (!isOfGroup || !self.groupsTalkOn) endCall(self);
     return done;
 }
 

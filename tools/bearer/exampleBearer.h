@@ -42,6 +42,7 @@ struct ExampleBearer {
     std::string partner;            // "pstn:+441234"; empty: unit 9001
     uint32_t partnerAnswers = 200;  // to a call; 486: he is busy
     bool delivers = true;           // texts to him; otherwise they stay on their way
+    bool groupsTalkOn = false;      // without whoever has left their call
     uint32_t lastId = 0;
     uint32_t sessionId = 0;  // 0: no call
     api_SessionInfo session{};

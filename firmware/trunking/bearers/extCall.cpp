@@ -181,14 +181,17 @@ void leaveSession(ExtCallState former) {
     dropGrant();
     const bool isLimited =
         self.endReason == EXT_END_NO_SERVICE || self.endReason == EXT_END_TALKED_TOO_LONG;
-    const bool comesBack =
-        isLimited && !self.current.originatedHere && extAddr_IsGroupLike(self.current.party.scheme);
+    const bool mayGoOn = isLimited && extAddr_IsGroupLike(self.current.party.scheme);
+    const bool comesBack = mayGoOn && !self.current.originatedHere;
     if (former == EXT_CALL_OFFERED) {
         api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
                                          MEMBERSHIP_DECLINE);
     } else if (comesBack) {  // into the group's call, as soon as there is service
         extSession_Reopen(self.bearer, self.current.sessionId, false);
     } else {
+        const bool callsAgain = self.current.emergency;
+        if (self.current.originatedHere)
+            extSession_LeaveOwn(self.bearer, self.current.sessionId, mayGoOn && !callsAgain);
         api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
     }
     extQueue_Await(EXT_JOB_LEFT, LEAVE_MS, onAwaitTimeout);

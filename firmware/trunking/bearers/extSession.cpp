@@ -47,6 +47,7 @@ struct ExtSessionEntry {
 constinit struct {
     bool isActive;
     BoundedList<ExtSessionEntry, (BEARER_PLACES - 1) * BEARER_MOST_SESSIONS> entries;
+    uint32_t returnsOn, returnsTo;  // bearer and number of the call that the radio comes back to
 } self{};
 
 ExtSessionEntry* extSession_Find(uint32_t bearer, uint32_t sessionId) {
@@ -56,6 +57,10 @@ ExtSessionEntry* extSession_Find(uint32_t bearer, uint32_t sessionId) {
     return nullptr;
 }
 
+bool returnsTo(uint32_t bearer, uint32_t sessionId) {
+    return bearer == self.returnsOn && sessionId == self.returnsTo;
+}
+
 void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessions) {
     if (!self.isActive) return;
     const auto isGone = [&](const ExtSessionEntry& entry) {
@@ -63,7 +68,8 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
                                                             &CallControlRecord::sessionId) == 0;
     };
     self.entries.count -= std::ranges::remove_if(self.entries, isGone).size();
-    for (const CallControlRecord& record : sessions) {
+    for (CallControlRecord record : sessions) {
+        if (returnsTo(bearer, record.sessionId)) record.originatedHere = false;
         ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
         if (!entry) {
             self.entries.add({bearer, record});
@@ -108,6 +114,7 @@ uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* curre
 // The radio has dialled it, and never learned that the bearer has taken it.
 bool isForgotten(const ExtSessionEntry& entry) {
     const CallControlRecord* current = extCall_GetCurrent();
+    if (returnsTo(entry.bearer, entry.record.sessionId)) return false;
     if (!current) return !extCall_IsActive();
     return current->sessionId != entry.record.sessionId || extCall_Bearer() != entry.bearer;
 }
@@ -189,6 +196,15 @@ void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
     if (!later) return;
     entry->listsToWait = LISTS_TO_WAIT[entry->refusals];
     if (entry->refusals + 1u < std::size(LISTS_TO_WAIT)) entry->refusals++;
+}
+
+void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack) {
+    self.returnsOn = bearer;
+    self.returnsTo = comesBack ? sessionId : 0;
+    ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
+    if (!entry) return;
+    entry->state = ENTRY_NEW;
+    entry->record.originatedHere = true;
 }
 
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record) {

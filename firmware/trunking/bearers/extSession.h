@@ -12,3 +12,6 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record);  // not offered again
 // Or else it is: at once, or when the bearer has listed it again.
 void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later);
+// A call that the radio has begun. If it comes back, the call counts as somebody else's as soon as
+// the bearer has listed it again.
+void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack);

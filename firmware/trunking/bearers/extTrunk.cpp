@@ -64,6 +64,14 @@ void extTrunk_Release() {
     extCall_PostEnd(EXT_END_BY_RADIO);
 }
 
+// The group may talk on without its caller, and takes him in again.
+void endAtTimeLimit() {
+    const CallControlRecord* call = extCall_GetCurrent();
+    const bool isOfGroup = call && extAddr_IsGroupLike(call->party.scheme);
+    if (!isOfGroup || call->emergency) return extTrunk_Release();
+    extCall_PostEnd(EXT_END_TALKED_TOO_LONG);
+}
+
 void answer(bool declines) { extOffer_Respond(declines ? MEMBERSHIP_DECLINE : MEMBERSHIP_ACCEPT); }
 
 // At once: a job would take the place of the one for the other bit.
@@ -91,7 +99,7 @@ constexpr SignallingOps ops = {
     .indicationFlags = gated<hunt_SetServiceBits, EXT_JOB_CALL_OPTIONS>,
     .modeFlag = gated<setCallFlags, EXT_JOB_CALL_FLAGS>,
     .key = gated<extCall_OnPtt, EXT_JOB_KEY>,
-    .clearOther = extTrunk_Release,
+    .clearOther = endAtTimeLimit,
     .dtmfKeyDown = queued<extDtmf_Digit, EXT_JOB_DTMF>,
     .dtmfKeyUp = queued<extDtmf_End, EXT_JOB_DTMF_END>,
     .reportValue = extCfg_SetAlias,
