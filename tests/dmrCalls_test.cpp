@@ -1426,14 +1426,28 @@ TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 03"), 2u) << air;
 }
 
-TEST(DmrCalls, WhoLeavesACallAmidItsAnswerHearsItToTheEnd) {
-    const auto calls = [] {
-        SimController().ask("d72001");
-        simDmr_Talk(3500, 3800);
-        EXPECT_TRUE(simDmr_HearsAt(6400));
-        simPanel_Press("left");
-        EXPECT_TRUE(simDmr_HearsAt(7500));
-    };
-    const auto answers = [] { simDmr_Talk(5800, 8500); };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, calls)});
+TEST(DmrCalls, WhoLeavesACallAmidItsAnswerHearsItToTheEndAndMayCallAnotherUnit) {
+    for (const bool callsAnother : {false, true}) {
+        SCOPED_TRACE(callsAnother);
+        const auto calls = [=] {
+            SimController port;
+            port.ask("d72001");
+            simDmr_Talk(3500, 3800);
+            EXPECT_TRUE(simDmr_HearsAt(6400));
+            if (callsAnother) {
+                port.ask("d72003");
+                return simDmr_Talk(7000, 10'000);
+            }
+            simPanel_Press("left");
+            EXPECT_TRUE(simDmr_HearsAt(7500));
+            EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+        };
+        const auto answers = [] {
+            simDmr_Talk(5800, 8500);
+            EXPECT_FALSE(simDmr_HearsAt(9800));
+        };
+        const auto other = [=] { EXPECT_EQ(simDmr_HearsAt(9800), callsAnother); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, calls),
+                   simDmr_Radio(SIM_DMR_DIRECT, other)});
+    }
 }

@@ -59,6 +59,10 @@ bool talkKeyAnswers() {
     return dmrConv_HasCall() && !self.hasChosen && self.call.destination != DMR_ALL_CALL;
 }
 
+bool isPartnerOfOwnCall(uint32_t unit) {
+    return !self.call.group && self.call.source == ownAddress() && unit == self.call.destination;
+}
+
 void setAudible(bool audible) {
     self.audible = audible;
     rxUnmute_Evaluate(audible ? UNMUTE_DMR_ON : UNMUTE_DMR_OFF);
@@ -136,7 +140,9 @@ bool followOurCall(const Heard& heard) {
     const bool isReply =
         !heard.group && heard.source == call.destination && heard.destination == call.source;
     if (!isSame && !isNewTalker && !isReply) return false;
-    if (!isSame && self.hasChosen) return false;  // the user has left it, and hears of it anew
+    // The user has left it, and hears of the next over anew.
+    const bool goesOn = self.state == OURS && heard.source == self.talker;
+    if (!isSame && !goesOn && self.hasChosen) return false;
     if (isNewTalker && heard.source != ownAddress()) self.call.source = heard.source;
     if (isNewTalker || (!heard.ended && self.talker != heard.source)) tellTalker(heard);
     setState(heard.ended ? OUR_HANG : OURS, heard.source);
@@ -416,6 +422,8 @@ void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
     if (!dmrConv_VoiceActive()) self.own = {};
     self.hasChosen = true;
+    // His partner, who talks just then, is heard to the end, and calls nobody by that.
+    if (self.state == OURS && isPartnerOfOwnCall(self.talker)) return tellState({.ended = true});
     dmrConv_EndCall(true);
 }
 

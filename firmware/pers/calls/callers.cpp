@@ -134,9 +134,7 @@ void nameDmrUnit(const ReceivedCallRecord& call, NameRecord& caller) {
     setUnchanged(caller.shortName, call.caller);
 }
 
-void callPres_OnStart(void* data) {
-    const ReceivedCallRecord call = *static_cast<ReceivedCallRecord*>(data);
-    pers_RaiseIndication(INDICATION_CALLER_SHOWN);
+void tellWhoTalks(const ReceivedCallRecord& call) {
     const CallPresentationMode mode = *modeOf(call);
     CallPresentation notice{.shown = 1,
                             .mode = mode,
@@ -159,6 +157,12 @@ void callPres_OnStart(void* data) {
     pers_PostRequest1c20(REQUESTER_UI, notice);
 }
 
+void callPres_OnStart(void* data) {
+    const ReceivedCallRecord call = *static_cast<ReceivedCallRecord*>(data);
+    pers_RaiseIndication(INDICATION_CALLER_SHOWN);
+    tellWhoTalks(call);
+}
+
 constexpr ServiceHandlers presentationService = {
     .start = callPres_OnStart,
     .filter =
@@ -168,6 +172,7 @@ constexpr ServiceHandlers presentationService = {
 };
 
 void callPres_StartService(const ReceivedCallRecord& call) {
+    if (pers_IsCurrentServiceEnding()) return tellWhoTalks(call);
     auto* data = osHeap_New<ReceivedCallRecord>();
     *data = call;
     pers_StartService(PARAM_NO_RECORD, SERVICE_CALLER_SHOWN, pers_OwnRequester(), data,

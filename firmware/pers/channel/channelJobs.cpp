@@ -571,6 +571,7 @@ void pers_EndServiceBelow(ServiceKind serviceKind) {
     }
 }
 
+bool pers_IsCurrentServiceEnding() { return current() && current()->ending; }
 ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }
 bool pers_IsMessageUnderWay() {
     const ServiceKind shown = pers_CurrentServiceKind();

@@ -119,6 +119,7 @@ void svc_OnTransmitterFree();
 void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended
 
 ServiceKind pers_CurrentServiceKind();
+bool pers_IsCurrentServiceEnding();         // a DMR call is shown for a while yet, and others wait
 bool pers_IsMessageUnderWay();              // perhaps below a received call
 ChannelEntry pers_CurrentServiceTarget();   // 0xFFFF: none
 uint32_t pers_CurrentServiceProfileType();  // 7: none
