@@ -547,7 +547,8 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
     }
 }
 
-// Colleagues answer each other within half a second, for as long as they like.
+// Colleagues answer each other within half a second, for as long as they like. Whoever presses PTT
+// beside them, and isn't heard, doesn't wait behind them for that.
 TEST(TrunkedEmergencies, AreHeardAmidALivelyConversation) {
     constexpr uint32_t OVER_MS = 2000, PAUSE_MS = 500, TURN_MS = OVER_MS + PAUSE_MS;
     constexpr uint32_t FIRST_MS = 8000, LAST_MS = 30'000;
@@ -559,20 +560,28 @@ TEST(TrunkedEmergencies, AreHeardAmidALivelyConversation) {
             }
         };
     };
-    const auto isInNeed = [](TrunkedRadio& radio) {
-        SimApplication app;
-        sim_RunUntil(FIRST_MS + 2 * TURN_MS + OVER_MS / 2);
-        app.put(INTENT);
-        radio.listen(OVER_MS / 2);  // that was its request
-        EXPECT_TRUE(radio.awaitUntil(callMgr_HoldFlag, PAUSE_MS + OVER_MS / 2));
-        sim_RunUntil(LAST_MS);
-        app.del(INTENT);
-        radio.listen(5000);
+    const auto isInNeed = [](uint32_t pttMs) {
+        return [=](TrunkedRadio& radio) {
+            SimApplication app;
+            sim_RunUntil(FIRST_MS + 2 * TURN_MS + (pttMs != 0 ? 0 : OVER_MS / 2));
+            app.put(INTENT);
+            radio.listen(OVER_MS / 2);  // that was its request
+            if (pttMs != 0) simPanel_Hold("talk", pttMs);
+            sim_RunUntil(FIRST_MS + 2 * TURN_MS + OVER_MS);
+            const uint32_t overMs = pttMs != 0 ? TURN_MS : 0;
+            EXPECT_TRUE(radio.awaitUntil(callMgr_HoldFlag, overMs + PAUSE_MS + OVER_MS / 2));
+            sim_RunUntil(LAST_MS);
+            app.del(INTENT);
+            radio.listen(5000);
+        };
     };
     for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        const SimSite site(at.site);
-        sim_TrunkedFleet(at.system, {isInNeed, converses(FIRST_MS), converses(FIRST_MS + TURN_MS)});
+        for (const uint32_t pttMs : {0, 500}) {
+            SCOPED_TRACE(at.site + (", " + std::to_string(pttMs)));
+            const SimSite site(at.site);
+            sim_TrunkedFleet(at.system,
+                             {isInNeed(pttMs), converses(FIRST_MS), converses(FIRST_MS + TURN_MS)});
+        }
     }
 }
 

@@ -84,13 +84,15 @@ enum FirstTurn : uint8_t {
 // Whose turn it is in the present call. Nothing of it outlives that.
 struct EmergencyTurns {
     FirstTurn first;
-    bool isShared;        // somebody else has begun the same call, and may end it
-    bool isDue;           // its own next one
-    uint8_t turnsTalked;  // in this call
-    uint8_t turnsHeard;   // of others, since then
-    uint64_t begunMs;     // the latest one
-    bool hasHeardEnd;     // of somebody's speech, so that the next one is heard whole
-    uint64_t talkFromMs;  // when the first one that he hears began; 0: that isn't known
+    bool isShared;         // somebody else has begun the same call, and may end it
+    bool isDue;            // its own next one
+    uint8_t turnsTalked;   // in this call
+    uint8_t turnsHeard;    // of others, since then
+    uint8_t oversAwaited;  // of colleagues who only converse, since then
+    uint64_t begunMs;      // the latest one
+    uint64_t keyedMs;      // when the user pressed PTT
+    bool hasHeardEnd;      // of somebody's speech, so that the next one is heard whole
+    uint64_t talkFromMs;   // when the first one that he hears began, or later
 };
 
 void onStepTimer(TimeoutHolder*);
@@ -298,36 +300,49 @@ void keyAgain(TimeoutHolder* timer) {
 // listened to the most turns since his own: no two have listened to as many, unless they have
 // talked at once. Their numbers keep them from doing so again, and where those are too much alike,
 // chance does.
-constexpr uint32_t FIRST_PLACES = 7, APART_MS = 200;
-uint32_t firstPlace() { return tcfg_GetOwnAddressParts().ident % FIRST_PLACES; }
+constexpr uint32_t FIRST_PLACES = 7, APART_MS = 200, MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
+uint32_t ownNumber() { return tcfg_GetOwnAddressParts().ident; }
+uint32_t firstPlace() { return ownNumber() % FIRST_PLACES; }
 
 // Colleagues who only converse answer each other within half a second, for as long as they like.
-// They talk for less than a turn of somebody in need, and few wait behind them.
-uint32_t firstPlaceBehind(uint64_t heardMs) {
-    constexpr uint32_t FEW_PLACES = 2, TOLERANCE_MS = 1000;
-    const bool isColleague =
-        heardMs + TOLERANCE_MS < tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{1000};
-    return isColleague ? firstPlace() % FEW_PLACES : firstPlace();
+// Hardly ever do they talk for just a turn of somebody in need, and few wait behind them.
+bool isColleagues(uint64_t heardMs) {
+    constexpr uint32_t TOLERANCE_MS = 1000;
+    const uint64_t turnMs = tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{1000};
+    return heardMs + TOLERANCE_MS < turnMs || heardMs > turnMs + TOLERANCE_MS;
 }
 
 constexpr uint32_t EQUALS = 2;
 uint32_t placeAmongEquals() {
-    const uint32_t number = tcfg_GetOwnAddressParts().ident;
+    const uint32_t number = ownNumber();
     const uint32_t places[] = {baseLib_Random(EQUALS), number, number / EQUALS};
     return places[self.turns.turnsTalked % std::size(places)] % EQUALS;
 }
 
+// Of two places the later one may be too late in a lively conversation, so they take turns.
+uint32_t placeBehind(bool isColleague) {
+    constexpr uint32_t FEW_PLACES = 3, MOST_OVERS = 1;
+    const EmergencyTurns& turns = self.turns;
+    const bool hasHeardAll = turns.turnsHeard == MOST_TURNS;
+    if (turns.turnsTalked == 0) {
+        const bool isOdd = (ownNumber() + turns.oversAwaited) % 2 != 0;
+        return isColleague || hasHeardAll ? !isOdd : firstPlace();
+    }
+    // Somebody else may have talked at once, so that nobody knows of either.
+    if (isColleague && turns.oversAwaited > MOST_OVERS) return baseLib_Random(FEW_PLACES);
+    return FIRST_PLACES + EQUALS * (MOST_TURNS - turns.turnsHeard) + placeAmongEquals();
+}
+
 void takePlace(uint64_t nowMs, uint64_t heardMs) {
-    constexpr uint32_t MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
     if (wasTurn && turns.turnsTalked == 0) turns.isDue = true;
     const bool isWhole = std::exchange(turns.hasHeardEnd, true);
-    uint32_t place = firstPlaceBehind(isWhole ? heardMs : nowMs - turns.talkFromMs);
-    if (turns.turnsTalked != 0)
-        place = FIRST_PLACES + EQUALS * (MOST_TURNS - turns.turnsHeard) + placeAmongEquals();
-    const uint32_t ms = 1 + place * APART_MS;
+    const bool isColleague = isColleagues(isWhole ? heardMs : nowMs - turns.talkFromMs);
+    const bool waits = turns.isDue || self.cycle == CYCLE_TRANSMITS;
+    if (wasTurn && isColleague && waits && turns.oversAwaited < UINT8_MAX) turns.oversAwaited++;
+    const uint32_t ms = 1 + placeBehind(isColleague) * APART_MS;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
     if (self.cycle == CYCLE_LISTENS && turns.isDue) startCycleTimer(ms);
 }
@@ -335,7 +350,7 @@ void takePlace(uint64_t nowMs, uint64_t heardMs) {
 void noteOwnTurn() {
     self.turns.isDue = false;
     self.turns.turnsTalked++;
-    self.turns.turnsHeard = 0;
+    self.turns.turnsHeard = self.turns.oversAwaited = 0;
 }
 
 void pauseCycle() {
@@ -394,6 +409,7 @@ void enterStart() {
         barCalls(true);
     }
     self.triesInVain = 0;
+    if (self.turns.talkFromMs == 0) self.turns.talkFromMs = osClock_Milliseconds();
     inFn_HoldOverride();
     tellObserver(true);
     emerg_Dispatch(statusMode() != NUMBERING_EMERGENCY_STATUS_NONE ? EMERG_EV_STATUS_FIRST
@@ -434,6 +450,7 @@ bool goesOn(bool wasConnected, TrunkEvent event) {
     const bool isOthersEnd = isEnd && self.turns.isShared;
     if (event != TRUNK_EVENT_FAILED && !isOthersEnd && !callMgr_HasGivenWay()) return false;
     endTurns();
+    self.turns.talkFromMs = osClock_Milliseconds();
     tellObserver(false);
     startStepTimer();
     emerg_Dispatch(EMERG_EV_NEXT);
@@ -476,9 +493,10 @@ void enterListen() {
 }
 
 void enterUserKey() {
-    noteOwnTurn();
+    self.turns.keyedMs = osClock_Milliseconds();
+    self.turns.isDue |= self.machine.formerState == EMERG_TRANSMIT;
     // An analog channel is listened to before the first turn, which PTT then begins.
-    if (self.turns.begunMs == 0) self.turns.begunMs = osClock_Milliseconds();
+    if (self.turns.begunMs == 0) self.turns.begunMs = self.turns.keyedMs;
     if (!tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY)) return;
     pauseCycle();
     audioAcc_AnnounceFixedRoute();
@@ -546,10 +564,10 @@ constexpr MachineAction entered[EMERG_STATES] = {
 };
 constexpr MachineTable procedure = machine_Table(next, entered, 216);
 
-void listenShortly() {
+void listenShortly(uint32_t ms = KEY_AGAIN_MS) {
     emerg_Dispatch(EMERG_EV_LISTEN);
     self.turns.isDue = true;
-    startCycleTimer(KEY_AGAIN_MS);
+    startCycleTimer(ms);
 }
 
 // An alarm that nobody has got is followed by a call, whatever the settings say.
@@ -701,12 +719,20 @@ bool emerg_OthersTalk() { return self.heardFromMs != 0; }
 
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
-// Whoever only touches PTT in his turn still has most of it.
+// Whoever only touches PTT in his turn still has most of it, but for an answer to what he has said.
+// What others have talked over is no turn.
 void emerg_OnKeyEnd() {
+    constexpr uint32_t ANSWER_MS = 3000;
     if (self.machine.state != EMERG_USER_KEY_A) return;
-    const uint64_t talkedMs = osClock_Milliseconds() - self.turns.begunMs;
-    if (talkedMs < tcfg_Read(trunkEmergency_talkSeconds) * 500u) return listenShortly();
-    emerg_Dispatch(EMERG_EV_LISTEN);
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool isHeard = !emerg_OthersTalk();
+    const bool hasSpoken = isHeard && nowMs - self.turns.keyedMs >= SHORTEST_TURN_MS;
+    const bool wasWhole =
+        nowMs - self.turns.begunMs >= tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{500};
+    const bool wasDue = self.turns.isDue;
+    if (hasSpoken || (isHeard && wasWhole)) noteOwnTurn();
+    if (isHeard ? wasWhole : !wasDue) return emerg_Dispatch(EMERG_EV_LISTEN);
+    listenShortly(hasSpoken ? ANSWER_MS : KEY_AGAIN_MS);
 }
 
 bool emerg_IsActive() { return self.wish != WISH_NONE || (hasBegun() && !isEnding()); }

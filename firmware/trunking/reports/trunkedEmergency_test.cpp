@@ -78,6 +78,10 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
             sim_RunFor(500);
         }
         EXPECT_TRUE(askedWithin(1500).ends_with("up down ")) << "touches of PTT leave him his turn";
+        simPanel_Hold("talk", 2000);
+        askedWithin(100);
+        EXPECT_EQ(askedWithin(2500), "") << "he hears the answer to what he has said";
+        EXPECT_EQ(askedWithin(1000), "down ");
         sim_NewErrors();
         EXPECT_TRUE(request(EMERGENCY_TOGGLE).starts_with("clear "));
         EXPECT_EQ(request(EMERGENCY_CANCEL), "") << "it is ending already";
