@@ -442,6 +442,36 @@ TEST(DmrServices, AnAlertIsShownThoughTheOneBeforeHasRungInVain) {
         {simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, sees, keepsNone)});
 }
 
+TEST(DmrServices, AnAlertWaitsForTheUsersCallsAndHoldsUpNobodyInNeed) {
+    const auto calls = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        port.ask("d72004");
+        sim_RunUntil(4300);
+        port.ask("d72002");
+        simDmr_Talk(5500, 7000);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / 2004", 2500)) << simPanel_Text();
+        sim_RunFor(3000);
+        simPanel_Press("left");
+        EXPECT_EQ(simPanel_Text(), "Call alert / Unit 2003 / End  Answer");
+    };
+    const auto isCalled = [] { EXPECT_TRUE(simDmr_HearsAt(6700)); };
+    const auto alerts = [] {
+        sim_RunUntil(3300);
+        SimController().ask("d912001");
+        EXPECT_FALSE(simDmr_HearsAt(6700));
+    };
+    const auto inNeed = [] {
+        EXPECT_FALSE(simDmr_HearsAt(6700));
+        sim_RunUntil(7200);
+        simPanel_Hold("emergency", 1200);
+        sim_RunFor(5000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, isCalled),
+               simDmr_Radio(SIM_DMR_DIRECT, alerts),
+               simDmr_Radio(SIM_DMR_DIRECT, inNeed, simDmr_OnlyAlarms)});
+}
+
 TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
     for (const bool goesAway : {false, true}) {
         SCOPED_TRACE(goesAway);

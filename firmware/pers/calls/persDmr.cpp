@@ -164,8 +164,10 @@ void dmrCall_OnGuardExpired(TimeoutHolder*) {
 }
 
 // The call ends for a newcomer, who waits for that. PTT that was pressed before it began is for it.
+// An alert rings only behind it: PTT would go to the whole group.
 ArbitrateAnswer dmrCall_Arbitrate(bool, ServiceKind newcomer, void*) {
     if (newcomer == SERVICE_TONES || newcomer == SERVICE_TALK_KEY) return ARBITRATE_NEST;
+    if (newcomer == SERVICE_RECEIVED_LAST) return ARBITRATE_WAIT;
     return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
 }
 

@@ -140,12 +140,23 @@ bool svc_Arbitrate();
 
 // --- The queue
 
+bool isDmrCall(const Service& service) {
+    return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
+}
+
+// An alert that waits for a call to end holds up neither the next one nor a call for help.
+bool goesBefore(const Service& service, const Service& other) {
+    const bool isPressing = isDmrCall(service) || service.serviceKind == SERVICE_RECEIVED_ALARM ||
+                            service.serviceKind == SERVICE_RECEIVED_EMERGENCY;
+    if (isPressing && other.serviceKind == SERVICE_RECEIVED_LAST) return true;
+    return rowOf(service).rank > rowOf(other).rank;
+}
+
 bool svc_Enqueue(Service* service) {
     if (self.queued == MOST_QUEUED) return false;
     Service** end = self.queue + self.queued++;
-    Service** place = std::find_if(self.queue, end, [&](const Service* other) {
-        return rowOf(*other).rank < rowOf(*service).rank;
-    });
+    Service** place = std::find_if(
+        self.queue, end, [&](const Service* other) { return goesBefore(*service, *other); });
     std::copy_backward(place, end, end + 1);
     *place = service;
     return true;
@@ -340,10 +351,6 @@ ArbitrateAnswer svc_AskCurrent(const Service& newcomer) {
     if (newcomer.flags & SVC_ALWAYS_NESTS) return ARBITRATE_NEST;
     const auto arbitrate = service.handlers.arbitrate;
     return arbitrate ? arbitrate(true, newcomer.serviceKind, service.data) : ARBITRATE_WAIT;
-}
-
-bool isDmrCall(const Service& service) {
-    return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
 }
 
 bool nest(Service* newcomer) {
