@@ -159,8 +159,9 @@ void extSession_Stop() {
 }
 
 void extSession_SelectPending() {
-    // Until then a call that is dialled has no number, and an offer would take its place.
-    if (extQueue_IsAwaiting(EXT_JOB_DIAL_ANSWER))
+    // Until then a call that is dialled has no number, and an offer would take its place. One that
+    // is being left would count as taken up.
+    if (extQueue_IsAwaiting(EXT_JOB_DIAL_ANSWER) || extQueue_IsAwaiting(EXT_JOB_LEFT))
         return extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
     if (extCall_IsSuspended() || extOffer_IsHeld() || hunt_GetStatusBit1()) return;
     const CallControlRecord* current = extCall_GetCurrent();
