@@ -334,6 +334,19 @@ TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
                simDmr_Radio(SIM_DMR_DIRECT, listens, allows(9))});
 }
 
+TEST(Position, AQuestionOnDmrThatSpeechCoversIsAnsweredBehindIt) {
+    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simDmr_Count(port.ask("w070300002002", 12'000), "w0700002002"), 1u);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { sim_RunUntil(22'000); }, withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(10'350, 13'000); })});
+}
+
 TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
     const auto withLocations = [](Personality& pages) { allowLocations(pages); };
     const auto dispatcher = [] {

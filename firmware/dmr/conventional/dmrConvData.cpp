@@ -42,7 +42,7 @@ constinit struct {
     bool busy;
     uint8_t key;
     DmrConvTransmission transmission;  // its bytes are kept until it ends
-    bool isText;
+    bool isSentOnce;
     bool yieldsToCalls;
     bool awaitsTurn;
     bool isCovered;  // by the speech of others, at least once
@@ -121,6 +121,7 @@ void awaitTurn() {
     baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
 }
 
+// Only of datagrams do receivers know a repetition.
 void awaitTurnAgain() {
     if (!std::exchange(self.isCovered, true)) {
         self.waitEndMs = osClock_Milliseconds() + REPEATS_WITHIN_MS;
@@ -130,8 +131,9 @@ void awaitTurnAgain() {
 
 void onSent(DmrJobResult result) {
     const bool isCovered = result == DMR_JOB_CHANNEL_BUSY && !dmrConv_IsFreeForUs();
-    if (isCovered && self.isText && !self.isAborted) return awaitTurnAgain();
-    if (self.transmission.kind == DMR_PDU_IP && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
+    const bool isDatagram = self.transmission.kind == DMR_PDU_IP;
+    if (isCovered && isDatagram && !self.isSentOnce && !self.isAborted) return awaitTurnAgain();
+    if (isDatagram && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
 }
 
@@ -308,8 +310,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
     }
     self.busy = true;
     self.isAborted = self.isCovered = false;
-    // Only of datagrams do receivers know a repetition, and a position is out of date by then.
-    self.isText = block.dataKind == DATA_DATAGRAM_A;
+    self.isSentOnce = block.isSentOnce;
     self.yieldsToCalls = block.yieldsToCalls;
     self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;

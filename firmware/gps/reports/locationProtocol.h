@@ -11,6 +11,7 @@ struct LocationPdu {
     bool toGroup;
     bool isAnswer;
     bool yieldsToCalls;
+    bool isSentOnce;  // a newer one follows
 };
 using LocationTransport = void (*)(const LocationPdu& pdu);
 // With the record of table reportTriggers that has this key; 0 stops.

@@ -214,7 +214,8 @@ void locBearer_Start(LocationPdu pdu) {
                              .destination = destination,
                              .group = pdu.toGroup || destination == 0,
                              .withoutPreamble = pdu.isAnswer,
-                             .yieldsToCalls = pdu.yieldsToCalls};
+                             .yieldsToCalls = pdu.yieldsToCalls,
+                             .isSentOnce = pdu.isSentOnce};
     locBearer_OnChannelReady(pers_RequestAnyChannelSelection(locBearer_OnChannelReady));
 }
 void locBearer_PostSend(const LocationPdu& pdu) { osMsg_Call<locBearer_Start>(TASK_ID_PERS, pdu); }
