@@ -451,11 +451,15 @@ TEST(DmrServices, AnAlertWaitsForTheUsersCallsAndHoldsUpNobodyInNeed) {
         port.ask("d72002");
         simDmr_Talk(5500, 7000);
         EXPECT_TRUE(simPanel_WaitFor("Emergency call / 2004", 2500)) << simPanel_Text();
-        sim_RunFor(3000);
+        EXPECT_TRUE(simDmr_HearsAt(12'000)) << "a colleague, though the alarm rings";
+        sim_RunUntil(13'500);
         simPanel_Press("left");
         EXPECT_EQ(simPanel_Text(), "Call alert / Unit 2003 / End  Answer");
     };
-    const auto isCalled = [] { EXPECT_TRUE(simDmr_HearsAt(6700)); };
+    const auto isCalled = [] {
+        EXPECT_TRUE(simDmr_HearsAt(6700));
+        simDmr_Talk(11'000, 13'000);
+    };
     const auto alerts = [] {
         sim_RunUntil(3300);
         SimController().ask("d912001");
