@@ -1059,6 +1059,35 @@ TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
     }
 }
 
+// Speech into that of others has reached nobody.
+TEST(DmrCalls, WhoCallsForHelpAndTalksIntoAConversationIsSeenBehindOneOfTheNextOvers) {
+    constexpr uint32_t FIRST_MS = 3000, OVER_MS = 4000, TURN_MS = OVER_MS + 800, LAST_MS = 25'000;
+    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS + 500;
+    const auto converses = [](uint32_t firstMs) {
+        return [firstMs] {
+            for (uint32_t ms = firstMs; ms < LAST_MS; ms += 2 * TURN_MS)
+                simDmr_Talk(ms, ms + OVER_MS);
+        };
+    };
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", 50);
+        simDmr_Talk(CALLS_MS + 600, CALLS_MS + 2100);
+        sim_RunUntil(LAST_MS);
+    };
+    const auto sees = [] {
+        sim_RunUntil(CALLS_MS);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 2 * TURN_MS));
+    };
+    for (const uint64_t seed : {1, 2, 3}) {
+        SCOPED_TRACE(seed);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, converses(FIRST_MS)),
+                   simDmr_Radio(SIM_DMR_DIRECT, converses(FIRST_MS + TURN_MS)),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, sees)},
+                  seed);
+    }
+}
+
 // Its alarm goes before that, and has been confirmed by then, or won't be.
 TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeardAndHearsTheAnswer) {
     const auto calls = [] {

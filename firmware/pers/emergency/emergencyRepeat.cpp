@@ -257,7 +257,9 @@ void emergRepeat_OnTimerMessage() {
         self.calls--;  // it may not have been heard
         return osTimer_Start(self.timer, 1 + baseLib_Random(UNSURE_SPREAD_MS));
     }
-    if (emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
+    // A DMR alarm outlasts colleagues by itself, but mustn't cover somebody in need.
+    const bool outlastsThem = isOnDmr() && isInHaste() && !emergencyTurn_AreOthersInNeed();
+    if (!outlastsThem && emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
     emergRepeat_SendOne();
 }
 
