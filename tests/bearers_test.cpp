@@ -852,6 +852,23 @@ TEST(Bearers, WhoeverHasCalledHisGroupHearsItAgainIfItTalksOnWithoutHim) {
     }
 }
 
+TEST(Bearers, WhoeverAloneTalksToHisGroupIsHeardAgainBehindAGapInTheService) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        terminal.dial("*11*101");
+        EXPECT_TRUE(bearer.await("call to dmr-group:101"));
+        bearer.type("service off");
+        sim_RunFor(5000);
+        bearer.type("service on");
+        sim_RunFor(3000);
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("talk"));
+        panel_Do("talk off");
+    });
+}
+
 TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(numbering_groupLists, 0, 0, 1);

@@ -143,7 +143,9 @@ ExampleAnswer dial(ExampleBearer& self, const api_Dial& dial) {
                .calling = addressOf(self.radio),
                .called = addressOf(dial.target),
                .has_emergency = true,
-               .emergency = dial.emergency},
+               .emergency = dial.emergency,
+               .has_caller_talks_only = true,
+               .caller_talks_only = dial.caller_talks_only},
               self.partnerAnswers);
     self.print(string(dial.emergency ? "emergency call to " : "call to ") + dial.target);
     return {201, "", sessionPath(self)};

@@ -189,7 +189,8 @@ void leaveSession(ExtCallState former) {
     } else if (comesBack) {  // into the group's call, as soon as there is service
         extSession_Reopen(self.bearer, self.current.sessionId, false);
     } else {
-        const bool callsAgain = self.current.emergency;
+        // Back in a call that is only listened to, its caller couldn't talk.
+        const bool callsAgain = self.current.emergency || self.current.receiveOnly;
         if (self.current.originatedHere)
             extSession_LeaveOwn(self.bearer, self.current.sessionId, mayGoOn && !callsAgain);
         api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
