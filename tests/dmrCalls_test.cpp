@@ -1032,7 +1032,7 @@ TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
     }
 }
 
-// Colleagues answer each other within a moment, for as long as they like.
+// People answer each other within a moment, for as long as they like, also those of another group.
 TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 600, LAST_MS = 15'000;
     constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS + OVER_MS / 2;
@@ -1052,10 +1052,15 @@ TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
         EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 3 * TURN_MS));
     };
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
-        SCOPED_TRACE(channel);
-        sim_Fleet({simDmr_Radio(channel, converses(FIRST_MS)),
-                   simDmr_Radio(channel, converses(FIRST_MS + TURN_MS)),
-                   simDmr_Radio(channel, calls), simDmr_Radio(channel, sees)});
+        for (const bool areStrangers : {false, true}) {
+            SCOPED_TRACE(std::to_string(channel) + (areStrangers ? ", strangers" : ""));
+            const auto ofGroup = [=](Personality& pages) {
+                if (areStrangers) pages.set(channel_defaultGroup, channel, 0, 3);
+            };
+            sim_Fleet({simDmr_Radio(channel, converses(FIRST_MS), ofGroup),
+                       simDmr_Radio(channel, converses(FIRST_MS + TURN_MS), ofGroup),
+                       simDmr_Radio(channel, calls), simDmr_Radio(channel, sees)});
+        }
     }
 }
 

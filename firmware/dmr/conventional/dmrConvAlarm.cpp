@@ -84,6 +84,11 @@ uint32_t ownTurnMs() {
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
 
+// Another group's call isn't over yet, but somebody in need doesn't wait for that.
+bool isPauseOfOthers() {
+    return dmrConv_Activity() == DMR_ACTIVITY_OTHERS_HANG && dmrConv_VoiceActivity();
+}
+
 // Colleagues who know of somebody in need no longer converse.
 bool areOthersInNeed() {
     constexpr uint32_t IN_NEED_MS = 60'000;
@@ -158,7 +163,7 @@ void onActivity() {
         self.isInPause = false;
         beginAnew();
         dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs + ownTurnMs());
-    } else if (isTakenByOthers()) {
+    } else if (isTakenByOthers() && !isPauseOfOthers()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
         self.isInPause = didOthersTalk && std::exchange(self.hadPause, true) && !areOthersInNeed();
