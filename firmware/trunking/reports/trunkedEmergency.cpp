@@ -91,6 +91,7 @@ struct EmergencyTurns {
     uint8_t oversAwaited;  // of colleagues who only converse, since then
     uint64_t begunMs;      // the latest one
     uint64_t keyedMs;      // when the user pressed PTT
+    uint64_t listensToMs;  // for an answer to what he has said
     bool hasHeardEnd;      // of somebody's speech, so that the next one is heard whole
     uint64_t talkFromMs;   // when the first one that he hears began, or later
 };
@@ -342,7 +343,8 @@ void takePlace(uint64_t nowMs, uint64_t heardMs) {
     const bool isColleague = isColleagues(isWhole ? heardMs : nowMs - turns.talkFromMs);
     const bool waits = turns.isDue || self.cycle == CYCLE_TRANSMITS;
     if (wasTurn && isColleague && waits && turns.oversAwaited < UINT8_MAX) turns.oversAwaited++;
-    const uint32_t ms = 1 + placeBehind(isColleague) * APART_MS;
+    uint32_t ms = 1 + placeBehind(isColleague) * APART_MS;
+    if (!wasTurn && turns.listensToMs > nowMs + ms) ms = turns.listensToMs - nowMs;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
     if (self.cycle == CYCLE_LISTENS && turns.isDue) startCycleTimer(ms);
 }
@@ -567,6 +569,7 @@ constexpr MachineTable procedure = machine_Table(next, entered, 216);
 void listenShortly(uint32_t ms = KEY_AGAIN_MS) {
     emerg_Dispatch(EMERG_EV_LISTEN);
     self.turns.isDue = true;
+    self.turns.listensToMs = osClock_Milliseconds() + ms;
     startCycleTimer(ms);
 }
 

@@ -91,6 +91,23 @@ TEST(TrunkedEmergency, CountsDownCallsAndTakesTurnsUntilItIsCancelled) {
     });
 }
 
+TEST(TrunkedEmergency, HearsAnAnswerBehindTheEndOfTheSitesCarrier) {
+    run([] {
+        EXPECT_EQ(request(EMERGENCY_START), CALL);
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
+        EXPECT_EQ(askedWithin(2000), "down ");
+        simPanel_Hold("talk", 500);
+        EXPECT_TRUE(askedWithin(10).ends_with("up "));
+        hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+        sim_RunFor(50);
+        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+        EXPECT_EQ(askedWithin(300), "");
+        EXPECT_EQ(askedWithin(500), "down ");
+        request(EMERGENCY_CANCEL);
+        askedWithin(30'000);
+    });
+}
+
 TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimesWithinEightSeconds) {
     run([] {
         simSignalling_Dial("2003");
