@@ -1,4 +1,6 @@
 // Calls and texts on DMR channels, as the user interface and a controller hear of them.
+#include <functional>
+
 #include "cp/channel/channelBusy.h"
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
@@ -1032,17 +1034,25 @@ TEST(DmrCalls, AnAlarmLateInSomebodysSpeechIsSeenAsSoonAsHeHasEnded) {
     }
 }
 
-// People answer each other within a moment, for as long as they like, also those of another group.
+namespace {
+
+struct Conversation {  // of two, who answer each other within a moment
+    uint32_t overMs, turnMs, lastMs;
+    std::function<void()> from(uint32_t firstMs) const {
+        return [*this, firstMs] {
+            for (uint32_t ms = firstMs; ms < lastMs; ms += 2 * turnMs) simDmr_Talk(ms, ms + overMs);
+        };
+    }
+};
+
+}  // namespace
+
+// People converse for as long as they like, also those of another group.
 TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 600, LAST_MS = 15'000;
     constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS + OVER_MS / 2;
+    constexpr Conversation lively{OVER_MS, TURN_MS, LAST_MS};
     const SimSite repeater("repeater");
-    const auto converses = [](uint32_t firstMs) {
-        return [firstMs] {
-            for (uint32_t ms = firstMs; ms < LAST_MS; ms += 2 * TURN_MS)
-                simDmr_Talk(ms, ms + OVER_MS);
-        };
-    };
     const auto calls = [] {
         sim_RunUntil(CALLS_MS);
         SimController().ask("f20", LAST_MS - CALLS_MS);
@@ -1057,8 +1067,8 @@ TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
             const auto ofGroup = [=](Personality& pages) {
                 if (areStrangers) pages.set(channel_defaultGroup, channel, 0, 3);
             };
-            sim_Fleet({simDmr_Radio(channel, converses(FIRST_MS), ofGroup),
-                       simDmr_Radio(channel, converses(FIRST_MS + TURN_MS), ofGroup),
+            sim_Fleet({simDmr_Radio(channel, lively.from(FIRST_MS), ofGroup),
+                       simDmr_Radio(channel, lively.from(FIRST_MS + TURN_MS), ofGroup),
                        simDmr_Radio(channel, calls), simDmr_Radio(channel, sees)});
         }
     }
@@ -1068,12 +1078,7 @@ TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
 TEST(DmrCalls, WhoCallsForHelpAndTalksIntoAConversationIsSeenBehindOneOfTheNextOvers) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 4000, TURN_MS = OVER_MS + 800, LAST_MS = 25'000;
     constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS + 500;
-    const auto converses = [](uint32_t firstMs) {
-        return [firstMs] {
-            for (uint32_t ms = firstMs; ms < LAST_MS; ms += 2 * TURN_MS)
-                simDmr_Talk(ms, ms + OVER_MS);
-        };
-    };
+    constexpr Conversation lively{OVER_MS, TURN_MS, LAST_MS};
     const auto calls = [] {
         sim_RunUntil(CALLS_MS);
         SimController().ask("f20", 50);
@@ -1086,8 +1091,8 @@ TEST(DmrCalls, WhoCallsForHelpAndTalksIntoAConversationIsSeenBehindOneOfTheNextO
     };
     for (const uint64_t seed : {1, 2, 3}) {
         SCOPED_TRACE(seed);
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, converses(FIRST_MS)),
-                   simDmr_Radio(SIM_DMR_DIRECT, converses(FIRST_MS + TURN_MS)),
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, lively.from(FIRST_MS)),
+                   simDmr_Radio(SIM_DMR_DIRECT, lively.from(FIRST_MS + TURN_MS)),
                    simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, sees)},
                   seed);
     }
