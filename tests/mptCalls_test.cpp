@@ -655,6 +655,37 @@ TEST(MptCalls, TheTimeToTalkEndsWithTheOver) {
     sim_MptFleet(site, {part}, [](Personality& pages) { pages.set(hunting_talk, SIM_MPT, 0, 4); });
 }
 
+// He may sit on his key, and would be deaf to the others elsewhere.
+TEST(MptCalls, AMemberWhoHasTalkedForTooLongStaysInHisGroupsCall) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B790");
+        listenUntil(radio, 8);
+        panel_Do("talk on");
+        listenUntil(radio, 10);
+        panel_Do("talk off");
+        listenUntil(radio, 11.8);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        listenUntil(radio, 2);
+        panel_Do("key talk down");
+        listenUntil(radio, 5);
+        EXPECT_FALSE(panelSays("rf", "transmitter  off"));
+        listenUntil(radio, 7);
+        EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+        listenUntil(radio, 9);
+        EXPECT_TRUE(panelSays("audio", HEARS_37)) << "though he still holds it";
+        panel_Do("key talk up");
+        listenUntil(radio, 11);
+        panel_Do("key talk down");
+        listenUntil(radio, 12);
+        panel_Do("key talk up");
+    };
+    sim_MptFleet(site, {caller, member},
+                 [](Personality& pages) { pages.set(hunting_talk, SIM_MPT, 0, 4); });
+}
+
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -102,6 +102,11 @@ bool hasCalledGroupForHelp() {
     return self.call.isCaller && isEmergency() && (mpt_Call().incomingWord & TRUNK_FLAG_GROUP);
 }
 
+// Of a group whose call goes on without him.
+bool isJustMember() {
+    return !(mpt_Grant().gtcMatch & (MPT_MATCH_OWN | MPT_MATCH_CALLER)) && !hasCalledGroupForHelp();
+}
+
 // A telephone's or dispatcher's speech leaves the radios' frequency free.
 bool isWithAnotherRadio() {
     const MptGrant& grant = mpt_Grant();
@@ -119,9 +124,8 @@ uint8_t repeatsOf(MptMaintOperation oper) {
     if (oper == MPT_MAINT_PTT_ON)
         repeats = self.params.keyMaintOn ? mpt_SystemParams().keyUpMessages : 0;
     if (oper == MPT_MAINT_PTT_OFF) repeats = mpt_SystemParams().releaseMessages;
-    if (oper == MPT_MAINT_DISCONNECT) {  // a group's members just go
-        const bool isOwnCall = (match & MPT_MATCH_CALLER) || hasCalledGroupForHelp();
-        repeats = isOwnCall ? mpt_SystemParams().disconnectsOfCaller : 0;
+    if (oper == MPT_MAINT_DISCONNECT) {
+        repeats = isJustMember() ? 0 : mpt_SystemParams().disconnectsOfCaller;
         if (match & MPT_MATCH_OWN) repeats = mpt_SystemParams().disconnectsOfCalled;
     }
     return repeats > MOST_MAINT_REPEATS ? 1 : repeats;
@@ -247,6 +251,14 @@ TrunkEvent endAtLimit() {
     return mpt_Call().isSpecialEmergency() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
+// Outside his group's call a member would be deaf to the others.
+void onTalkedTooLong() {
+    if (!isJustMember()) return mpt_Disconnect(endAtLimit());
+    hunt_ClearModeFlags(HUNT_MODE_KEY_PRESSED);
+    release();
+    hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+}
+
 // A site may keep its carrier up while nobody talks.
 void tellCarrier() {
     uint32_t& ticks = self.call.carrierTicks;
@@ -314,7 +326,7 @@ void onTick() {
     MptTrafficState& call = self.call;
     if (hasRunOut(call.otherBeginsCountdown)) onOtherHasBegun();
     if (hasRunOut(call.siteClearsCountdown) || call.keyAwaitsWord) mpt_UpdateTransmitState();
-    if (hasRunOut(call.txCountdown)) return mpt_Disconnect(endAtLimit());
+    if (hasRunOut(call.txCountdown)) return onTalkedTooLong();
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
         if (mpt_IsReceptionEnabled()) onSomebodyHeard();
