@@ -21,6 +21,7 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
+#include "ui/entry/msgEntry.h"
 #include "ui/home/homeAlt.h"
 #include "ui/popups/dialogs.h"
 #include "ui/popups/outcomes.h"
@@ -219,7 +220,7 @@ void onEmergency(const EmergencyNotice& notice) {
         case EMERGENCY_STEP_ENDS:
             uiEvt_PostLatched(EVENT_STOP, EVENT_EMERGENCY);
             if (self.hidesFullLog) tellFullLog();
-            return;
+            return msgEntry_OnEmergencyOver();
         case EMERGENCY_STEP_FAILS:
             return uiEvt_PopupWithEvent56(TEXT_EMERGENCY_FAILED);
         case EMERGENCY_STEP_BEGINS_SILENTLY:

@@ -169,3 +169,28 @@ TEST(TextEntry, WhoWritesAgainBeforeHisTextHasArrivedLosesNeither) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, reader),
                simDmr_Radio(SIM_DMR_DIRECT, talker)});
 }
+
+TEST(TextEntry, WhoCallsForHelpBeforeHisTextHasArrivedIsToldOfItAfterwards) {
+    const auto holds = [](const char* words) {
+        panel_Do("key emergency down");
+        EXPECT_TRUE(simPanel_WaitFor(words)) << simPanel_Text();
+        panel_Do("key emergency up");
+    };
+    const auto writer = [&] {
+        user_Chooses("Texts/New text");
+        user_Presses("4 right");
+        user_Chooses("Send");
+        sim_RunUntil(10'000);
+        user_Presses("right");
+        EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
+        holds("Emergency");
+        sim_RunFor(5000);
+        holds("Could not send");
+        sim_RunFor(4000);
+    };
+    const auto talker = [] {
+        simDmr_Talk(10'150, 12'000);
+        sim_RunFor(15'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, talker)});
+}

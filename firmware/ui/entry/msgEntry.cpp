@@ -45,6 +45,7 @@ constinit struct {
     SendJob job;
     bool isOnItsWay;  // the job's text, and the user hasn't been told of its end
     uint64_t sentMs;
+    bool hidesFailure;  // until the user's call for help is over
 } self{};
 
 bool isTrunked() { return uiState_UnitKind() != UNIT_CONVENTIONAL; }
@@ -67,6 +68,7 @@ void uiMsg_OpenSend() {
 void sendJob() {
     self.isOnItsWay = true;
     self.sentMs = osClock_Milliseconds();
+    self.hidesFailure = false;
     switch (self.job.kind) {
         case JOB_TEXT:
             return pers_Post(self.job.text);
@@ -550,7 +552,12 @@ void msgEntry_OnLateResult(const TextResult& result) {
                         result.noticeKind == TEXT_WAS_TO_BE_SENT && uiState_MatchesNotice(result);
     if (!isOver) return;
     self.isOnItsWay = false;
-    if (uiState_Emergency() == UI_EMERGENCY_NONE) onTextResult(nullptr, result);
+    if (uiState_Emergency() == UI_EMERGENCY_NONE) return onTextResult(nullptr, result);
+    self.hidesFailure = result.outcome == TEXT_REFUSED;
+}
+
+void msgEntry_OnEmergencyOver() {
+    if (std::exchange(self.hidesFailure, false)) uiEvt_PopupWithEvent56(TEXT_TEXT_NOT_SENT);
 }
 
 bool msgEntry_ListSetup() { return uiMsg_StoredExists(); }

@@ -25,6 +25,7 @@ void msgEntry_OpenOptionsMenu(uint32_t tag, bool offersStoredTexts);
 
 // Of a text whose progress has left the display for a call or another channel.
 void msgEntry_OnLateResult(const TextResult& result);
+void msgEntry_OnEmergencyOver();
 
 // The text that is to be sent.
 void msgEntry_SaveText(const char* text, size_t length);
