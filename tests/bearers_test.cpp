@@ -90,17 +90,6 @@ void withAlarmStatus(ParamNumberingEmergencyStatus status, const std::function<v
     withRadio(test, pages);
 }
 
-// As a dial that the bearer prints so does where others are in such a call already.
-void leadIntoOthersCall(SimBearer& bearer, const std::string& dialled) {
-    bearer.print = [&bearer, dialled](const std::string& line) {
-        bearer.lines.push_back(line);
-        if (!line.starts_with(dialled)) return;
-        bearer.session.incoming = false;
-        bearer.resources["voice/sessions/" + std::to_string(bearer.sessionId)].payload =
-            example_Encode(bearer.session);
-    };
-}
-
 }  // namespace
 
 TEST(Bearers, CarryCallsAndMessagesBothWays) {
@@ -481,7 +470,7 @@ TEST(Bearers, WhoeverCallsForHelpInSomebodyElsesEmergencyIsHeardWhileNobodyTalks
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
-        leadIntoOthersCall(bearer, "emergency call");
+        bearer.leadIntoOthersCall("emergency call");
         app.put("emergency/v0/intent");
         EXPECT_TRUE(bearer.await("talk", 3000));
         app.del("emergency/v0/intent");
@@ -493,7 +482,7 @@ TEST(Bearers, ATerminalsCallForHelpEndsACallOfOthersThatADialHasLedInto) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
-        leadIntoOthersCall(bearer, "call to dmr-group:101");
+        bearer.leadIntoOthersCall("call to dmr-group:101");
         app.dial("dmr-group:101");
         sim_RunFor(3000);
         terminal.send("A50007D20008");

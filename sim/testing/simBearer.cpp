@@ -178,6 +178,15 @@ void SimBearer::partnerLiftsUp() {
     changed(path);
 }
 
+void SimBearer::leadIntoOthersCall(const std::string& dialled) {
+    print = [this, dialled](const std::string& line) {
+        lines.push_back(line);
+        if (!line.starts_with(dialled)) return;
+        session.incoming = false;
+        resources["voice/sessions/" + std::to_string(sessionId)].payload = example_Encode(session);
+    };
+}
+
 std::string SimBearer::printed(uint32_t afterMs) {
     sim_RunFor(afterMs);
     std::string all;

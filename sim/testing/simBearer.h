@@ -17,6 +17,8 @@ struct SimBearer : ExampleBearer {
 
     void typeAnything();    // a line, by chance
     void partnerLiftsUp();  // after `partnerAnswers` was 180: he rings
+    // From now on a dial that is printed so does, since others are in such a call already.
+    void leadIntoOthersCall(const std::string& dialled);
 
     std::string printed(
         uint32_t afterMs = 1500);  // its lines since the last time: "talk, talk over"

@@ -323,6 +323,7 @@ uint32_t placeAmongEquals() {
 // Of two places the later one may be too late in a lively conversation, so they take turns.
 uint32_t placeBehind(bool isColleague) {
     constexpr uint32_t FEW_PLACES = 3, MOST_OVERS = 1;
+    if (self.overBearer) return 0;  // it lets no two talk at once
     const EmergencyTurns& turns = self.turns;
     const bool hasHeardAll = turns.turnsHeard == MOST_TURNS;
     if (turns.turnsTalked == 0) {

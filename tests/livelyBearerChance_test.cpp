@@ -1,0 +1,130 @@
+// Colleagues converse in a group's call over an outside bearer, and answer each other within a
+// moment. The bearer lets one talk at a time. Amid that the radio's user calls for help, perhaps
+// with PTT, too, and is soon heard.
+#include <random>
+
+#include "platform/osClock.h"
+#include "settings/systems.h"
+#include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simBearer.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/trunkedRadios.h"
+
+namespace {
+
+constexpr char HELP[] = "emergency/v0/intent", INTENT[] = "voice/talk/intent";
+constexpr uint32_t ROUNDS = 6, STEP_MS = 20, HEARD_MS = 12'000, UNDERSTOOD_MS = 1000;
+
+struct Scene {
+    std::mt19937 chance;
+    std::string groupCall;
+    SimApplication app{};
+    SimBearer bearer{};
+    bool talksOver = false;    // somebody who has seen the alarm, too
+    uint64_t colleagueMs = 0;  // when he begins or ends next
+    bool isColleagueTalking = false;
+    uint32_t sessionId = 0;
+    uint32_t heardMs = 0;  // the one in need, at a stretch
+
+    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
+    void note(const std::string& what) {
+        if (sim_Asked("DIARY", 0) == 0) return;
+        for (const std::string& line : std::exchange(bearer.lines, {}))
+            printf("%11s %s\n", "", line.c_str());
+        printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
+               simPanel_Text().c_str());
+        fflush(stdout);
+    }
+    bool isTalking() {
+        const auto talk = example_Decode<api_TalkStatus>(bearer.resources["voice/talk"].payload);
+        constexpr uint32_t TALKING = 3;
+        return talk.state == TALKING;
+    }
+
+    void letColleague(bool talk) {
+        note(talk ? "a colleague talks" : "and is silent");
+        isColleagueTalking = talk;
+        bearer.type(talk ? "talk on" : "talk off");
+        if (talk) {
+            bearer.codes[INTENT] = 403;
+        } else {
+            bearer.codes.clear();
+        }
+        colleagueMs = osClock_Milliseconds() + (talk ? 500 + any(4500) : 250 + any(600));
+    }
+    void converse(uint32_t ms) {
+        const uint64_t endMs = osClock_Milliseconds() + ms;
+        while (osClock_Milliseconds() < endMs) {
+            sim_RunFor(STEP_MS - 10);
+            const uint64_t nowMs = osClock_Milliseconds();
+            // The call for help takes the place of theirs, and whoever talks goes on in it.
+            if (std::exchange(sessionId, bearer.sessionId) != bearer.sessionId &&
+                isColleagueTalking)
+                bearer.type("talk on");
+            if (isTalking()) colleagueMs = std::max(colleagueMs, nowMs + 250 + any(600));
+            heardMs = isTalking() && bearer.session.emergency ? heardMs + STEP_MS : 0;
+            const bool waits = !isColleagueTalking && bearer.session.emergency && !talksOver;
+            if (nowMs >= colleagueMs && bearer.sessionId != 0 && !waits)
+                letColleague(!isColleagueTalking);
+        }
+    }
+
+    void callForHelp() {
+        bearer.type(groupCall);
+        isColleagueTalking = false;
+        colleagueMs = osClock_Milliseconds() + 1000;
+        converse(5000 + any(5000));
+        note("HELP");
+        app.put(HELP);
+        const uint64_t beginMs = osClock_Milliseconds();
+        if (any(3) == 0) {
+            converse(any(3000));
+            note("PTT");
+            panel_Do("talk on");
+            converse(1000 + any(3000));
+            note("lets go");
+            panel_Do("talk off");
+        }
+        while (heardMs < UNDERSTOOD_MS && osClock_Milliseconds() < beginMs + HEARD_MS)
+            converse(STEP_MS);
+        note("heard");
+        EXPECT_GE(heardMs, UNDERSTOOD_MS);
+        if (isColleagueTalking) letColleague(false);
+        app.del(HELP);
+        sim_RunFor(8000);
+        note("over");
+        bearer.type("hangup");
+        sim_RunFor(3000);
+    }
+
+    void play() {
+        sim_RunFor(3000);
+        bearer.join();
+        bearer.choose();
+        bearer.delayMs = any(2) * any(250);
+        if (any(2) != 0) bearer.leadIntoOthersCall("emergency call");
+        bearer.groupsTalkOn = any(2) != 0;
+        talksOver = any(2) != 0;
+        for (uint32_t round = 0; round < ROUNDS && !testing::Test::HasFailure(); round++)
+            callForHelp();
+        sim_NewErrors();
+    }
+};
+
+}  // namespace
+
+TEST(LivelyBearerChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) {
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const SimSystem system = seed % 4 == 3 ? SIM_MPT : SIM_DMR;
+        Personality pages = pages_Default();
+        sim_PutIntoSystem(pages, system);
+        pages.set(
+            numbering_emergencyStatus, system, 0,
+            seed / 4 % 2 ? NUMBERING_EMERGENCY_STATUS_WITH_CALL : NUMBERING_EMERGENCY_STATUS_NONE);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            Scene{std::mt19937(seed), system == SIM_DMR ? "call 101" : "call 14192"}.play();
+        }));
+    });
+}
