@@ -678,6 +678,24 @@ TEST(Bearers, AWishToTalkThatComesLateDoesNotCountInTheNextCall) {
     });
 }
 
+TEST(Bearers, AGrantOfTheLastCallThatComesLateLetsNobodyTalkUnheard) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.partnerAnswers = 180;
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("call to dmr-group:101"));
+        constexpr uint32_t TALKING = 3;
+        std::string late = example_Encode(api_TalkStatus{true, TALKING});
+        std::swap(late, bearer.resources["voice/talk"].payload);
+        bearer.changed("voice/talk");
+        std::swap(late, bearer.resources["voice/talk"].payload);
+        bearer.partnerLiftsUp();
+        EXPECT_TRUE(bearer.await("talk"));
+        panel_Do("talk off");
+    });
+}
+
 TEST(Bearers, AMessageThatIsAnnouncedBeforeALongPauseComesAfterIt) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

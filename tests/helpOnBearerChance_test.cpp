@@ -15,6 +15,7 @@
 #include "sim/testing/simBearer.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/callEvents.h"
 
 namespace {
@@ -35,7 +36,7 @@ struct Scene {
     SimApplication app{}, second{41'000};
     SimBearer bearer{}, other{"other", 50'010};
     uint16_t lastId = 0x8000;
-    bool isCutOff = false, isFound = false, isTold = false;
+    bool isCutOff = false, isFound = false, isTold = false, isRefused = false;
 
     void readLines() {
         for (SimBearer* each : {&bearer, &other}) {
@@ -54,6 +55,8 @@ struct Scene {
                simPanel_Text().c_str());
         fflush(stdout);
     }
+
+    void readDisplay() { isRefused |= simPanel_Text().starts_with("No emergency call"); }
 
     // Its answer isn't waited for.
     void ask(CoapCode method, const char* path, const std::string& payload = "") {
@@ -121,6 +124,7 @@ struct Scene {
         note(one.name + ": " + deed.name);
         deed.act();
         sim_RunFor(pauses[chance() % std::size(pauses)]);
+        readDisplay();
     }
 
     void refuse(SimBearer& one) {
@@ -169,7 +173,14 @@ struct Scene {
                std::string(one.session.called.uri[0]).ends_with("-group:" + group());
     }
 
-    void callAgain() {
+    // The chosen bearer may have gone, or have refused all attempts before it was well.
+    void tryElse() {
+        if (bearerSel_GetActive() == BEARER_OWN &&
+            simPanel_Text().find("No service") != std::string::npos) {
+            note("chooses");
+            bearer.choose();
+        }
+        if (!std::exchange(isRefused, false)) return;
         note("HELP again");
         panel_Do("talk off");
         ask(COAP_PUT, HELP);
@@ -178,7 +189,7 @@ struct Scene {
 
     void callForHelp() {
         for (auto count = chance() % 4; count > 0; count--) act();
-        isCutOff = false;
+        isCutOff = isRefused = false;
         note(falls ? "falls" : "HELP");
         isFound = isTold = false;
         if (falls) {
@@ -205,8 +216,8 @@ struct Scene {
         const uint32_t mostMs = falls ? HEARD_MS + LIES_MS : HEARD_MS;
         for (; ms < mostMs && !isHeard(); ms += 100) {
             sim_RunFor(100);
-            // A bearer may have refused all attempts before it was well.
-            if (simPanel_Text().starts_with("No emergency call")) callAgain();
+            readDisplay();
+            tryElse();
         }
         note("heard after " + std::to_string(ms));
         EXPECT_TRUE(ms < mostMs || isCutOff) << "nobody hears it";
@@ -249,6 +260,7 @@ struct Scene {
         bearer.choose();
         for (uint32_t round = 0; round < ROUNDS && !testing::Test::HasFailure(); round++) {
             for (SimBearer* each : {&bearer, &other}) {
+                each->groupsTalkOn = round % 2 != 0;
                 each->random.seed(chance());
                 each->lossPercent = lossPercent;
             }

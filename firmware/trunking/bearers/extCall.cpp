@@ -364,6 +364,8 @@ void onTalk(const SessionEvent& event) {
     if (what == EXT_EVENT_GRANT_USED && self.grantPending) {
         dropGrant();
         extCall_GoToState(EXT_CALL_TALK_GRANTED);
+        // A grant of the last call may have come late.
+        api_VoiceBearerPostTalk(self.bearer, self.current.sessionId, false);
     }
 }
 
