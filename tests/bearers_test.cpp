@@ -26,6 +26,7 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntFlags.h"
 
@@ -802,6 +803,27 @@ TEST(Bearers, WhoeverPressesPttAsTheCallEndsIsHeardInTheNextOne) {
         panel_Do("talk on");
         EXPECT_EQ(bearer.printed(), "call over, call to dmr-group:101, talk");
         panel_Do("talk off");
+    });
+}
+
+TEST(Bearers, WhoeverIsRefusedAmidSomebodysSpeechStillSeesWhoTalks) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        bearer.type("talk on");
+        sim_RunFor(1000);
+        const std::string talker = app.talker(), shown = simPanel_Text();
+        EXPECT_TRUE(talker.starts_with("remote")) << talker;
+        bearer.codes["voice/talk/intent"] = 403;
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        panel_Do("talk off");
+        sim_RunFor(1500);
+        EXPECT_EQ(app.talker(), talker);
+        EXPECT_TRUE(emerg_OthersTalk());
+        EXPECT_EQ(simPanel_Text(), shown);
     });
 }
 

@@ -226,6 +226,7 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_CONNECTED:
             return setPhase(TRACED_PAYLOAD);
         case EXT_CALL_RECEIVING:
+            hunt_SendCallActivityB(CALL_ACTIVITY_ON);
             osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false,
                                             ignoreAudioNotice);
             return;
@@ -370,7 +371,6 @@ void onTalk(const SessionEvent& event) {
 }
 
 void showTalker(const CallControlRecord& record) {
-    hunt_SendCallActivityB(CALL_ACTIVITY_ON);
     if (!extAddr_IsTrunkUnit(record.unit.scheme)) {
         return hunt_SendCallMgrText(record.unit.text, {hunt_GetNumberingScheme()}, 0,
                                     TALKER_NO_TEXT);
