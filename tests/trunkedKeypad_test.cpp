@@ -158,6 +158,29 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsInTheCallLog) {
     });
 }
 
+// Choosing ends his call, but he didn't want to leave that one.
+TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeIsBack) {
+    atBothSites([](const Site& site) {
+        const auto talker = [](TrunkedRadio&) {
+            user_Does("key talk down");
+            user_Waits(12'000);
+            user_Does("key talk up");
+        };
+        const auto member = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("/ End");
+            user_Waits(2000);
+            user_Presses("down");
+            EXPECT_SHOWN(std::string(site.system.nextGroup).substr(0, 10), 2000);
+            user_Waits(1500);
+            user_Presses("up");
+            EXPECT_SHOWN(site.system.home, 2000);
+            user_Waits(2000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+        };
+        site.meets({talker, member});
+    });
+}
+
 TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {
     const auto test = [](const Site& site, bool callerTalks) {
         const auto isInCall = [](bool talks, const char* wasInCall) {

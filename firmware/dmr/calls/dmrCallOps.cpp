@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "dmr/calls/dmrCallListeners.h"
+#include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrIncoming.h"
 #include "dmr/calls/dmrOutgoing.h"
 #include "dmr/calls/dmrOutgoingStart.h"
@@ -196,6 +197,8 @@ constexpr SignallingOps dmrCall_ops{
     .pair = dmrTch_SetInterruptOptions,
     .checkAddress = dmrPos_LevelAbove2AndOver99,
     .notice = setGroupSet,
+    .groupChosen =
+        [](TrunkAddress group) { osMsg_Call<dmrIdle_ReturnToLeftCall>(TASK_ID_CP, group); },
 };
 
 void dmrCall_Release() { queued<DMR_PROC_RELEASE, release>(); }

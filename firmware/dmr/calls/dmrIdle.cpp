@@ -413,6 +413,19 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     holdLeftCall();
 }
 
+// Choosing has ended the call, but not because he didn't want to hear it.
+void dmrIdle_ReturnToLeftCall(TrunkAddress group) {
+    if (!self.leftCall || self.leftCall->target != group.value) return;
+    const DmrGrant grant = *self.leftCall;
+    forgetLeftCall(&self.hold);
+    if (dmrCall_GetPhase() == DMR_CALL_INACTIVE && mayJoin(grant)) offer(grant);
+}
+
+void dmrIdle_OnOthersGrant(const DmrGrant& grant) {
+    const bool isItsChannel = self.leftCall && self.leftCall->channelHandle == grant.channelHandle;
+    if (isItsChannel && self.leftCall->target != grant.target) forgetLeftCall(&self.hold);
+}
+
 void dmrIdle_ForgetLeftHelp() {
     if (self.leftCall && self.leftCall->emergency) forgetLeftCall(&self.hold);
 }

@@ -394,6 +394,9 @@ bool callMgr_OpCheckAddress(uint8_t status) {
 bool callMgr_OpNotice(const GroupSetAddresses& groups) {
     return forward(&SignallingOps::notice, groups);
 }
+bool callMgr_OpGroupChosen(TrunkAddress group) {
+    return forward(&SignallingOps::groupChosen, group);
+}
 
 bool callMgr_HasOpCallWithOption() { return offers(&SignallingOps::callWithOption); }
 bool callMgr_HasOpShortData() { return offers(&SignallingOps::shortData); }

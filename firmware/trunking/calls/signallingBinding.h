@@ -79,6 +79,7 @@ bool callMgr_OpQuery();
 bool callMgr_OpPair(bool first, bool second);
 bool callMgr_OpCheckAddress(uint8_t status);  // true: the system keeps this status for itself
 bool callMgr_OpNotice(const GroupSetAddresses& groups);
+bool callMgr_OpGroupChosen(TrunkAddress group);
 
 bool callMgr_HasOpCallWithOption();
 bool callMgr_HasOpShortData();

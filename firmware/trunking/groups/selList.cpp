@@ -204,6 +204,13 @@ void armPending(const TrkPairInfo& pair, uint32_t delayKind) {
     baseLib_TimeoutArm(&self.pendingTimer, ms);
 }
 
+TrkRangeInfo effectiveAddress() {
+    const WorkingList list;
+    const TrkAddresses addresses =
+        selList_EntryAddresses(list, selList_EffectiveIndex(list), false);
+    return addresses.empty() ? TrkRangeInfo{} : addresses[0];
+}
+
 SelResult commitEdit(const SelectionList& list, const SelectionEdit& request,
                      const SelectionOutcome& outcome) {
     TrkPairInfo pair{};
@@ -218,6 +225,10 @@ SelResult commitEdit(const SelectionList& list, const SelectionEdit& request,
         selList_CommitAndPublish(list, request.commitFlags, leaves, outcome.position);
     if (result != SEL_DONE) return result;
     osMsg_Call<callMgr_TermListPosition>(TASK_ID_PERS);
+    const TrkRangeInfo chosen = effectiveAddress();
+    if (outcome.isEffective && !chosen.individual) {
+        callMgr_OpGroupChosen(trunkAddr_Join(chosen.address));
+    }
     if (!leaves) return SEL_DONE;
     armPending(pair, request.delayKind);
     return SEL_CHANGE_PENDING;
@@ -268,13 +279,6 @@ void selList_OnGasTable(const GasTableRecord& table) {
         if (given.selected) set.selectedGroup = i;
     }
     selList_SetGasSet(set.groups, GAS_SOURCE_BEARER, set.selectedGroup);
-}
-
-TrkRangeInfo effectiveAddress() {
-    const WorkingList list;
-    const TrkAddresses addresses =
-        selList_EntryAddresses(list, selList_EffectiveIndex(list), false);
-    return addresses.empty() ? TrkRangeInfo{} : addresses[0];
 }
 
 }  // namespace

@@ -30,7 +30,8 @@ constexpr uint32_t LATE_SECONDS = 10;
 constinit struct {
     MptGrant grant;
     MptGrant left;
-    uint16_t site;  // that has given it
+    bool isLeftOver;  // its channel has become others'
+    uint16_t site;    // that has given the grant
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -146,8 +147,9 @@ bool takesGrant(const MptReceived& message) {
     const MptFields& gtc = message.fields;
     if (message.addrMatch == 0) {
         const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
-        if (gtc.chan == self.grant.gtcChan && !isSecondHalf)
-            mpt_ForgetLateGrant();  // it is others' now
+        if (gtc.chan != self.grant.gtcChan || isSecondHalf) return false;
+        mpt_ForgetLateGrant();  // it is others' now
+        if (calledOf(self.left) != MptParty{gtc.pfix, gtc.ident1}) self.isLeftOver = true;
         return false;
     }
     if (mpt_GetCallPhase() == MPT_PHASE_PAYLOAD) {
@@ -312,7 +314,20 @@ void mpt_RememberGtc() {
     const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);
     if (hunt_LeftGroupSeconds() == 0 || match != MPT_MATCH_GROUP) return;
     self.left = self.grant;
+    self.isLeftOver = false;
+    self.site = hunt_GetCurrentSystemNumber();
     mpt_StartGtcMemory();
+}
+
+// Choosing has ended the call, but not because he didn't want to hear it.
+void mpt_ReturnToLeftCall(TrunkAddress group) {
+    const bool isLeft = mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP);
+    if (!isLeft || mpt_PartyOf(group) != calledOf(self.left)) return;
+    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !self.isLeftOver) {
+        self.grant = self.left;
+        awaitEndOfBusiness();
+    }
+    mpt_ForgetGtc();
 }
 
 void mpt_ForgetGtc() {

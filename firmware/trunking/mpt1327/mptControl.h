@@ -28,4 +28,5 @@ void mpt_ForgetLateGrant();
 
 // The user has left a group's call: its repeated grants don't bring the radio back.
 void mpt_RememberGtc();
+void mpt_ReturnToLeftCall(TrunkAddress group);  // that he has chosen
 void mpt_ForgetGtc();

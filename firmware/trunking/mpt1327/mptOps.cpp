@@ -4,6 +4,7 @@
 #include "trunking/codewords/mptShortData.h"
 #include "trunking/hunting/huntBackground.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
+#include "trunking/mpt1327/mptControl.h"
 #include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptIdle.h"
 #include "trunking/mpt1327/mptIncoming.h"
@@ -157,6 +158,7 @@ constexpr SignallingOps mptServiceOps{
     .clearOther = [] { osMsg_SendEvent(TASK_ID_MPT, MPT_MSG_CLEAR_DOWN); },
     .dtmfKeyDown = pressDtmfKey,
     .dtmfKeyUp = [] { osMsg_SendEvent(TASK_ID_MPT, CP_MSG_DTMF_KEY_UP); },
+    .groupChosen = post<mpt_ReturnToLeftCall>,
 };
 
 constexpr TrunkProtocolOps mptProtocolOps{

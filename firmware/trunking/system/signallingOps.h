@@ -290,6 +290,7 @@ struct SignallingOps {
     void (*pair)(bool first, bool second);  // the call's two options of transmit permission
     bool (*checkAddress)(uint8_t status);   // true: the system keeps this status for itself
     void (*notice)(const GroupSetAddresses& groups);  // the groups that are followed
+    void (*groupChosen)(TrunkAddress group);          // perhaps again, after its call was left
 };
 
 // --- Table B: what short data says about positions
