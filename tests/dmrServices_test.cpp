@@ -476,6 +476,36 @@ TEST(DmrServices, AnAlertWaitsForTheUsersCallsAndHoldsUpNobodyInNeed) {
                simDmr_Radio(SIM_DMR_DIRECT, inNeed, simDmr_OnlyAlarms)});
 }
 
+TEST(DmrServices, AnAlertWaitsUntilWhoeverHasCalledHasHisAnswer) {
+    for (const uint32_t alertsMs : {3400, 7600}) {
+        SCOPED_TRACE(alertsMs);
+        const auto isCalled = [] {
+            sim_RunUntil(3000);
+            SimController().ask("d72002");
+            sim_RunUntil(5600);
+            EXPECT_EQ(simPanel_Text(), "Call from / 2004 / End");
+            simDmr_Talk(8800, 10'500);
+            EXPECT_TRUE(simPanel_WaitFor("Call alert / Unit 2003 / End  Answer", 5000))
+                << simPanel_Text();
+        };
+        const auto hearsNobody = [] { EXPECT_FALSE(simDmr_HearsAt(10'000)); };
+        const auto alerts = [=] {
+            sim_RunUntil(alertsMs);
+            SimController().ask("d912001");
+            hearsNobody();
+        };
+        const auto calls = [] {
+            sim_RunUntil(4500);
+            SimController().ask("d72001");
+            simDmr_Talk(5000, 7000);
+            EXPECT_TRUE(simDmr_HearsAt(10'000));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, isCalled),
+                   simDmr_Radio(SIM_DMR_DIRECT, hearsNobody), simDmr_Radio(SIM_DMR_DIRECT, alerts),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    }
+}
+
 TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
     for (const bool goesAway : {false, true}) {
         SCOPED_TRACE(goesAway);

@@ -420,7 +420,10 @@ void dmrConv_EndCall(bool notify) {
 // PERS waits for the answer, also when the channel has been left meanwhile.
 void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
+    const bool isCalledSinceChoice =
+        isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
     if (!dmrConv_VoiceActive()) self.own = {};
+    if (isCalledSinceChoice) return tellState({.ended = true});  // the choice alone makes way
     self.hasChosen = true;
     // His partner, who talks just then, is heard to the end, and calls nobody by that.
     if (self.state == OURS && isPartnerOfOwnCall(self.talker)) return tellState({.ended = true});

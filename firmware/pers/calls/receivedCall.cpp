@@ -198,9 +198,9 @@ ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     const bool callsAgain = forNewcomer && hasSameDmrParties(service, newcomer);
     if (callsAgain && !rxCall_RingsOn()) return ARBITRATE_REJECT;
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
-    // It has waited for the end of another call, and must not hide whoever needs help.
+    // Else PTT would no longer answer the call, nor would the alarm be seen.
     const bool isAlert = forNewcomer && newcomer == SERVICE_RECEIVED_LAST;
-    if (isAlert && !service.sessionOver && call().isEmergency()) return ARBITRATE_WAIT;
+    if (isAlert && pers_CurrentServiceKind() != SERVICE_RECEIVED_LAST) return ARBITRATE_WAIT;
     if (!service.sessionOver) rxCall_RequestEnd(callsAgain ? RX_END_SEEN : RX_END_MISSED);
     if (forNewcomer && newcomer == SERVICE_DMR_CALL) {  // its talker may go on, and is heard
         service.callOver = true;

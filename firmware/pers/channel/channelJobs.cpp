@@ -144,13 +144,12 @@ bool isDmrCall(const Service& service) {
     return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
 }
 
-// An alert that waits for a call to end holds up neither the next one nor a call for help, nor the
-// notice of who talks, for which an alarm's tone makes way.
+// An alert waits until nothing else is to be shown, and holds up nobody.
 bool goesBefore(const Service& service, const Service& other) {
-    const bool isPressing = isDmrCall(service) || service.serviceKind == SERVICE_RECEIVED_ALARM ||
-                            service.serviceKind == SERVICE_RECEIVED_EMERGENCY ||
-                            service.serviceKind == SERVICE_CALLER_SHOWN;
-    if (isPressing && other.serviceKind == SERVICE_RECEIVED_LAST) return true;
+    const auto isAlert = [](const Service& any) {
+        return any.serviceKind == SERVICE_RECEIVED_LAST;
+    };
+    if (isAlert(service) || isAlert(other)) return !isAlert(service);
     return rowOf(service).rank > rowOf(other).rank;
 }
 
