@@ -56,7 +56,8 @@ struct Person {
     unsigned self, people;
     bool haveTelephones;  // the last one is the gateway to them
     bool reportsPositions;
-    bool choicesLast;  // a unit that he has chosen is called, however slow he is
+    bool choicesLast;   // a unit that he has chosen is called, however slow he is
+    bool callsMayRing;  // before they are heard
     SimDmrChannel channel;
     std::mt19937 chance;
     SimController port{};
@@ -162,6 +163,10 @@ struct Person {
         };
         mouth_Connect(mouth);
     }
+    bool isHeard(const std::string& audio) const {
+        return audio.find("DMR") != std::string::npos ||
+               (callsMayRing && audio.find("alert") != std::string::npos);
+    }
     // Somebody who talks to him, alone, and goes on.
     const Told* talker() const {
         const uint32_t ms = fleetUser_NowMs();
@@ -181,9 +186,8 @@ struct Person {
         const uint32_t ms = fleetUser_NowMs();
         const std::string audio = audioPage_Text();
         const Told* told = talker();
-        const bool isRight = !told || audio.find("DMR") != std::string::npos ||
-                             audio.find("alert") != std::string::npos ||
-                             (scans && audio.find("speaker open") != std::string::npos);
+        const bool isRight =
+            !told || isHeard(audio) || (scans && audio.find("speaker open") != std::string::npos);
         if (isRight) heardAllMs = ms;
         if (ms <=
             std::max(heardAllMs, told ? told->talksSinceMs : 0) + (scans ? SCAN_MS : NOTICED_MS))
@@ -394,8 +398,7 @@ void Person::examine(SimDmrChannel meetsOn) {
         if (turn == self) panel("key talk up");
         if (turn != self) {
             const std::string audio = audioPage_Text();
-            EXPECT_TRUE(audio.find("DMR") != std::string::npos ||
-                        audio.find("alert") != std::string::npos)
+            EXPECT_TRUE(isHeard(audio))
                 << "he doesn't hear " << turn + 1 << ": " << audio << simPanel_Text();
         }
     }
@@ -423,6 +426,7 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
                           haveTelephones,
                           reportsPositions,
                           !haveTastes && !haveTelephones,
+                          haveTastes,
                           channel,
                           std::mt19937(seeds)};
                 table[self].channel = channel;

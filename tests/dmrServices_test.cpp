@@ -506,6 +506,24 @@ TEST(DmrServices, AnAlertWaitsUntilWhoeverHasCalledHasHisAnswer) {
     }
 }
 
+TEST(DmrServices, WhoeverAsksHisGroupHearsTheAnswerThoughAnAlertRings) {
+    const SimSite repeater("repeater");
+    const auto asks = [] {
+        simDmr_Talk(3000, 4700);
+        EXPECT_TRUE(simPanel_WaitFor("Call alert / Base / End  Answer", 2500)) << simPanel_Text();
+        EXPECT_TRUE(simDmr_HearsAt(9000));
+        EXPECT_EQ(simPanel_Text(), "Call alert / Base / End  Answer");
+    };
+    const auto alerts = [] {
+        sim_RunUntil(3050);
+        SimController().ask("d912001");
+        sim_RunUntil(10'000);
+    };
+    const auto answers = [] { simDmr_Talk(7100, 10'000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, asks), simDmr_Radio(SIM_DMR_REPEATER, alerts),
+               simDmr_Radio(SIM_DMR_REPEATER, answers)});
+}
+
 TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
     for (const bool goesAway : {false, true}) {
         SCOPED_TRACE(goesAway);

@@ -243,10 +243,12 @@ void homeAlt_OnTalker(const TalkerName& talker) {
 
 void homeAlt_OnText(const CallPresentation& text) {
     if (text.mode == SHOWN_TO_NOBODY) return;
-    // Speech of others neither turns an alarm into a call nor hides whose it was.
+    // Speech of others neither turns an alarm or an alert into a call nor hides whose it was.
     const bool isOver = uiState_HomeContent() == CONTENT_CALL_INFO && uiState_CallIsGroupKind();
-    const bool showsAlarm = uiMode_Is0() ? isOver : uiState_Call().source == STATUS_KIND_ALARM;
-    if (text.mode == SHOWN_AS_CALL && showsAlarm) return uiEvt_StopCurrent();  // and is heard
+    const UiCallRecord& call = uiState_Call();
+    const bool isAlert = call.incoming && call.source == STATUS_KIND_ALERT;
+    const bool showsNotice = uiMode_Is0() ? isOver : isAlert || call.source == STATUS_KIND_ALARM;
+    if (text.mode == SHOWN_AS_CALL && showsNotice) return uiEvt_StopCurrent();  // and is heard
     if (text.mode == SHOWN_AS_CALL) {
         showInCall(text);
         self.rowsActive &= !self.hasTalker || uiMode_Is0();  // it goes with the call
