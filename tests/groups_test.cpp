@@ -24,6 +24,7 @@ struct Network {
     const char* zone;
     const char* home;
     const char* next;  // of its groups
+    const char* unit2;
     const char* nextCall;
     const char* emergencyCall;  // as the site prints them
     const char* callEnd;
@@ -32,11 +33,11 @@ struct Network {
 };
 void PrintTo(const Network& network, std::ostream* out) { *out << network.site; }
 constexpr Network networks[] = {
-    {SIM_DMR, "dmr", "City", "Group 101", "Group 102", "2001 to 102",
+    {SIM_DMR, "dmr", "City", "Group 101", "Group 102", "2002", "2001 to 102",
      "2001 to 101, group call, emergency", "2001 disconnects",
      "dispatcher: data of format 9, 13 80 60 41 D0 0B 8A",
      "dispatcher: position 48.13720 N 11.57550 E"},
-    {SIM_MPT, "mpt", "Country", "Group 6000", "Group 6001", "1/200 to 1/6001",
+    {SIM_MPT, "mpt", "Country", "Group 6000", "Group 6001", "41", "1/200 to 1/6001",
      "RQE   1/200 to 1/6000", "1/200 disconnects",
      "dispatcher: data of format 0, 0A 10 02 4C 08 3A 01 71 42 40",
      "dispatcher: data of format 0, 0C 10 07 4C 08 3A 01 71 42 40"},
@@ -122,38 +123,61 @@ TEST_P(AtASite, WhoEndsACallAndTalksAtOnceIsHeard) {
     });
 }
 
-TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllInAPause) {
-    const auto member = [](uint32_t talksFromMs, uint32_t talksToMs) {
-        return [=](TrunkedRadio&) {
-            sim_RunUntil(talksFromMs);
-            panel_Do("talk on");
-            sim_RunUntil(talksToMs);
-            const bool wasCutOff = !callMgr_HasCall();
-            panel_Do("talk off");
-            EXPECT_FALSE(wasCutOff);
-        };
+TrunkedPart talks(uint32_t fromMs, uint32_t toMs) {
+    return [=](TrunkedRadio&) {
+        sim_RunUntil(fromMs);
+        panel_Do("talk on");
+        sim_RunUntil(toMs);
+        const bool wasCutOff = !callMgr_HasCall();
+        panel_Do("talk off");
+        EXPECT_FALSE(wasCutOff);
     };
+}
+void isFreeAt(uint32_t ms) {
+    sim_RunUntil(ms);
+    EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+}
+TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllInAPause) {
     const auto hears = [](uint32_t ms) {
         sim_RunUntil(ms);
         EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << ms << simPanel_Text();
     };
-    const auto isFree = [] {
-        sim_RunUntil(35'000);
-        EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
-    };
     const auto caller = [&](TrunkedRadio& radio) {
-        member(10'000, 12'000)(radio);
+        talks(10'000, 12'000)(radio);
         for (const uint32_t ms : {26'000, 29'000}) hears(ms);
-        isFree();
+        isFreeAt(35'000);
     };
     const auto answers = [&](TrunkedRadio& radio) {
         hears(26'000);
-        member(27'500, 30'000)(radio);
-        isFree();
+        talks(27'500, 30'000)(radio);
+        isFreeAt(35'000);
     };
     sim_TrunkedFleet(
-        GetParam().system, {caller, member(13'000, 27'000), answers},
+        GetParam().system, {caller, talks(13'000, 27'000), answers},
         [](Personality& pages) { pages.set(numbering_callSeconds, GetParam().system, 0, 10); });
+}
+
+TEST_P(AtASite, ACallForTwoThatHasLastedForTooLongEndsInAPause) {
+    for (const std::string kind : {"", "*9*"}) {  // the latter: of an emergency, with its own limit
+        SCOPED_TRACE(kind);
+        const auto caller = [&](TrunkedRadio& radio) {
+            sim_RunUntil(8000);
+            radio.dial(kind + GetParam().unit2);
+            talks(17'000, 24'000)(radio);
+            isFreeAt(34'000);
+        };
+        const auto called = [](TrunkedRadio& radio) {
+            sim_RunUntil(10'000);
+            radio.send("B202");
+            talks(25'500, 28'000)(radio);
+            isFreeAt(34'000);
+        };
+        sim_TrunkedFleet(GetParam().system, {caller, called}, [&](Personality& pages) {
+            const ParamField limit =
+                kind.empty() ? numbering_callSeconds : numbering_emergencySeconds;
+            pages.set(limit, GetParam().system, 0, 10);
+        });
+    }
 }
 
 TEST_P(AtASite, ATestTransmissionCallsTheGroupThatIsShown) {

@@ -619,7 +619,6 @@ TEST(MptCalls, TimersEndACallThatNobodyEnds) {
         {"39", "level -70", "talk off", 2},  // the other has gone
         {"39", "level -140", "talk off", 2},
         {"39", "level -70", "talk on", 4},
-        {"*9*39", "level -70", "talk on", 3},  // the call's own limit comes first
     };
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio, const auto& row, double) {
@@ -637,7 +636,6 @@ TEST(MptCalls, TimersEndACallThatNobodyEnds) {
     sim_MptFleet(site, {rowByRow(cases, 7, part)}, [](Personality& pages) {
         pages.set(hunting_inactivity, SIM_MPT, 0, 2);
         pages.set(hunting_talk, SIM_MPT, 0, 4);
-        pages.set(numbering_emergencySeconds, SIM_MPT, 0, 3);
     });
 }
 

@@ -152,6 +152,11 @@ bool isGroupSpeech() {
     return callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION);
 }
 
+bool isWithTelephone() {
+    const TrunkForm form = self.display.addressKind;
+    return form >= TRUNK_FORM_PSTN && form <= TRUNK_FORM_PABX;
+}
+
 uint16_t limitOfCall() {
     if (isRepeatedEmergency()) {
         const uint16_t configured = tcfg_Read(trunkEmergency_longestCall);
@@ -164,9 +169,7 @@ uint16_t limitOfCall() {
         return self.limits.limitEmergency;
     }
     if (display.displayFlags & TRUNK_CALL_OPTION) return self.limits.limitOption;
-    const bool isPhone =
-        display.addressKind >= TRUNK_FORM_PSTN && display.addressKind <= TRUNK_FORM_PABX;
-    return isPhone ? self.limits.limitDigits : self.limits.limitAddress;
+    return isWithTelephone() ? self.limits.limitDigits : self.limits.limitAddress;
 }
 
 void showTime(bool warns) {
@@ -191,10 +194,11 @@ void stopTime() {
     osTimer_Stop(self.timer);
 }
 
-// Whoever talks or answers just then wouldn't hear that the call is to end: it would go on without
-// its caller, or he would talk to nobody.
+// Whoever talks or answers just then wouldn't hear that the call is to end: what he says would go
+// to nobody, or to his whole group. A telephone may never be silent.
 bool isAmidConversation() {
-    return self.silentSeconds < PAUSE_SECONDS && isGroupSpeech() && !isRepeatedEmergency();
+    const bool isAmongRadios = !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION) && !isWithTelephone();
+    return self.silentSeconds < PAUSE_SECONDS && isAmongRadios && !isRepeatedEmergency();
 }
 
 void countDown() {
