@@ -17,6 +17,7 @@ constexpr unsigned MOST_COLLEAGUES = 3, MOST_IN_NEED = 3, MOST = MOST_COLLEAGUES
 constexpr uint32_t BEGIN_MS = 8000, HELP_MS = 12'000, HELP_SPREAD_MS = 8000, STEP_MS = 20;
 constexpr uint32_t HEARD_MS = 15'000, END_MS = HELP_MS + HELP_SPREAD_MS + HEARD_MS + 3000;
 constexpr uint32_t SPEECH_ENDS_MS = 400, NOTICED_MS = 200, UNDERSTOOD_MS = 1000, REACTION_MS = 500;
+constexpr uint32_t WONDERS_MS = 1500;  // who has heard no answer
 
 struct Place {
     const char* name;
@@ -44,6 +45,7 @@ struct Person {
     unsigned self;
     std::mt19937 chance;
     uint32_t hearsFromMs = 0;  // somebody; 0: nobody
+    uint32_t hearsToMs = 0;
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     static uint32_t now() { return fleetUser_NowMs(); }
@@ -59,6 +61,7 @@ struct Person {
     }
     void look() {
         if (isInNeed()) return;
+        if (hears()) hearsToMs = now();
         const std::string shown = simPanel_Text();
         if (shown.find("mergency") != std::string::npos) notice("reads " + shown);
         if (!hears()) {
@@ -94,11 +97,16 @@ struct Person {
         waitUntil(now() + 1000 + any(3000));
         key("key talk up");
     }
+    // Whoever has talked over somebody else, as one in need, isn't answered at once.
+    uint32_t nextMs() const {
+        const bool wasHeard = hearsToMs + SPEECH_ENDS_MS >= scene.talkMs;
+        return scene.nextMs + (wasHeard ? 0 : WONDERS_MS);
+    }
     void converse(unsigned talkers, uint32_t longestMs, uint32_t pauseMs, uint32_t untilMs) {
         while (now() < untilMs && scene.heardMs == 0) {
             waitUntil(now() + STEP_MS);
             const bool letsFinish = hearsFromMs != 0 && now() > hearsFromMs + NOTICED_MS;
-            if (scene.next != self || now() < scene.nextMs || letsFinish || knows()) continue;
+            if (scene.next != self || now() < nextMs() || letsFinish || knows()) continue;
             const uint32_t endMs = std::min(now() + 500 + any(longestMs), untilMs);
             key("key talk down");
             while (now() < endMs && !knows()) {

@@ -88,12 +88,11 @@ struct EmergencyTurns {
     bool isDue;            // its own next one
     uint8_t turnsTalked;   // in this call
     uint8_t turnsHeard;    // of others, since then
-    uint8_t oversAwaited;  // of colleagues who only converse, since then
+    uint8_t oversHeard;    // of colleagues who only converse, since then
     uint64_t begunMs;      // the latest one
     uint64_t keyedMs;      // when the user pressed PTT
     uint64_t listensToMs;  // for an answer to what he has said
-    bool hasHeardEnd;      // of somebody's speech, so that the next one is heard whole
-    uint64_t talkFromMs;   // when the first one that he hears began, or later
+    uint64_t talkFromMs;   // when the speech began amid which he has come, or later; 0: it is over
 };
 
 void onStepTimer(TimeoutHolder*);
@@ -172,6 +171,8 @@ void barCalls(bool bars) {
 bool isOnAnalogChannel() {
     return !self.overBearer && tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
 }
+
+bool isOnDmrChannel() { return !self.overBearer && tcfg_GetSignalling() != TRUNK_SIGNALLING_MPT; }
 
 ParamNumberingEmergencyStatus statusMode() {
     if (!callMgr_HasOpCheckAddress() && !self.overBearer) return NUMBERING_EMERGENCY_STATUS_NONE;
@@ -320,31 +321,35 @@ uint32_t placeAmongEquals() {
     return places[self.turns.turnsTalked % std::size(places)] % EQUALS;
 }
 
-// Of two places the later one may be too late in a lively conversation, so they take turns.
+// Of two places the later one may be too late in a lively conversation, so they take turns. Whoever
+// has talked may have done so at once with somebody else, so that nobody knows of either. A bearer
+// lets no two talk at once.
 uint32_t placeBehind(bool isColleague) {
-    constexpr uint32_t FEW_PLACES = 3, MOST_OVERS = 1;
-    if (self.overBearer) return 0;  // it lets no two talk at once
+    constexpr uint32_t FEW_PLACES = 2;
     const EmergencyTurns& turns = self.turns;
-    const bool hasHeardAll = turns.turnsHeard == MOST_TURNS;
+    if (self.overBearer) return 0;
     if (turns.turnsTalked == 0) {
-        const bool isOdd = (ownNumber() + turns.oversAwaited) % 2 != 0;
-        return isColleague || hasHeardAll ? !isOdd : firstPlace();
+        const bool isShort = isColleague || turns.turnsHeard == MOST_TURNS;
+        return isShort ? (ownNumber() + turns.oversHeard + 1) % FEW_PLACES : firstPlace();
     }
-    // Somebody else may have talked at once, so that nobody knows of either.
-    if (isColleague && turns.oversAwaited > MOST_OVERS) return baseLib_Random(FEW_PLACES);
+    if (isColleague) return baseLib_Random(FEW_PLACES);
     return FIRST_PLACES + EQUALS * (MOST_TURNS - turns.turnsHeard) + placeAmongEquals();
 }
 
 void takePlace(uint64_t nowMs, uint64_t heardMs) {
+    constexpr uint32_t SHORTEST_OVER_MS = 700;
     EmergencyTurns& turns = self.turns;
     const bool wasTurn = heardMs >= SHORTEST_TURN_MS;  // and not only the end of the site's carrier
     if (wasTurn && turns.turnsHeard < MOST_TURNS) turns.turnsHeard++;
     if (wasTurn && turns.turnsTalked == 0) turns.isDue = true;
-    const bool isWhole = std::exchange(turns.hasHeardEnd, true);
-    const bool isColleague = isColleagues(isWhole ? heardMs : nowMs - turns.talkFromMs);
-    const bool waits = turns.isDue || self.cycle == CYCLE_TRANSMITS;
-    if (wasTurn && isColleague && waits && turns.oversAwaited < UINT8_MAX) turns.oversAwaited++;
+    const uint64_t talkFromMs = std::exchange(turns.talkFromMs, 0);
+    const bool isWhole = talkFromMs == 0;
+    const bool isColleague = isColleagues(isWhole ? heardMs : nowMs - talkFromMs);
     uint32_t ms = 1 + placeBehind(isColleague) * APART_MS;
+    // Of two who talk at once on a DMR channel nothing is heard any more, and one may talk on.
+    const bool breaksOff = isWhole && heardMs < SHORTEST_OVER_MS && isOnDmrChannel();
+    if (breaksOff) ms = GIVE_WAY_MS + firstPlace() * APART_MS;
+    if (isColleague && !breaksOff) turns.oversHeard++;
     if (!wasTurn && turns.listensToMs > nowMs + ms) ms = turns.listensToMs - nowMs;
     if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
     if (self.cycle == CYCLE_LISTENS && turns.isDue) startCycleTimer(ms);
@@ -353,7 +358,8 @@ void takePlace(uint64_t nowMs, uint64_t heardMs) {
 void noteOwnTurn() {
     self.turns.isDue = false;
     self.turns.turnsTalked++;
-    self.turns.turnsHeard = self.turns.oversAwaited = 0;
+    self.turns.turnsHeard = self.turns.oversHeard = 0;
+    self.turns.talkFromMs = 0;
 }
 
 void pauseCycle() {

@@ -108,6 +108,31 @@ TEST(TrunkedEmergency, HearsAnAnswerBehindTheEndOfTheSitesCarrier) {
     });
 }
 
+TEST(TrunkedEmergency, UsesTheNextPauseOfAConversationThatHasCoveredIt) {
+    const auto hears = [](uint32_t ms) {
+        hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+        EXPECT_EQ(askedWithin(ms), "");
+        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+    };
+    run([&] {
+        EXPECT_EQ(request(EMERGENCY_START), CALL);
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
+        EXPECT_EQ(askedWithin(500), "down ");
+        simPanel_Hold("talk", 2000);
+        askedWithin(100);
+        hears(4000);
+        EXPECT_EQ(askedWithin(300), "down ");
+
+        simPanel_Hold("talk", 2000);
+        askedWithin(1000);
+        hears(500);
+        EXPECT_EQ(askedWithin(1900), "") << "somebody else may talk on unheard";
+        EXPECT_EQ(askedWithin(1500), "down ");
+        request(EMERGENCY_CANCEL);
+        askedWithin(30'000);
+    });
+}
+
 TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimesWithinEightSeconds) {
     run([] {
         simSignalling_Dial("2003");
