@@ -1047,7 +1047,8 @@ struct Conversation {  // of two, who answer each other within a moment
 
 }  // namespace
 
-// People converse for as long as they like, also those of another group.
+// People converse for as long as they like, also those of another group. He is seen in the first
+// pause.
 TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 600, LAST_MS = 15'000;
     constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS + OVER_MS / 2;
@@ -1059,7 +1060,7 @@ TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {
     };
     const auto sees = [] {
         sim_RunUntil(CALLS_MS);
-        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 3 * TURN_MS));
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", TURN_MS));
     };
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         for (const bool areStrangers : {false, true}) {

@@ -131,16 +131,18 @@ void dmrConv_ActivityStop() {
 }
 
 void dmrConv_SetActivity(DmrConvActivity activity, DmrActivityKind kind, bool replyAllowed) {
+    const bool wasSpeech = dmrConv_VoiceActivity();
     self.kind = kind;
     const DmrConvActivity former = std::exchange(self.activity, activity);
     const bool changes = former != activity;
+    const bool isOther = changes || wasSpeech != dmrConv_VoiceActivity();
     if (activity == DMR_ACTIVITY_IDLE && former > activity) self.freedMs = osClock_Milliseconds();
-    if (changes) self.replyAllowed = replyAllowed;
+    if (isOther) self.replyAllowed = replyAllowed;
     const bool settles = changes || self.phase == DIGITAL_ACTIVITY_UNDECIDED;
     if (settles && activity != DMR_ACTIVITY_REPORTED) {
         dmrConv_SetPhase(activity == DMR_ACTIVITY_OURS || activity == DMR_ACTIVITY_OUR_HANG);
     }
-    if (!changes) return;
+    if (!isOther) return;
     if (isReady()) tellWaiters(true);
     listenerList_Call(self.listeners);
 }

@@ -22,13 +22,14 @@ namespace {
 // From the acknowledgement to the open microphone. Others whose alarms have met this one, or have
 // waited for the same moment, call again then.
 constexpr uint32_t ACK_NOTICE_MS = 550, OTHERS_FIRST_MS = 1100;
-constexpr uint32_t ANSWERS_MS = 50;         // from one answer to the next of the same radio
-constexpr uint32_t LONGEST_WAIT_MS = 5000;  // for others, who perhaps never end
-constexpr uint32_t ALARM_MS = 1000;         // others signal no longer than that, or
-constexpr uint8_t MOST_WAITS = 4;           // not so often, unless they aren't in need
-constexpr uint32_t NOTICE_MS = 100;         // who is noticed then has begun during the alarm
-constexpr uint32_t LATE_ENTRY_MS = 450;     // speech that goes on behind it is noticed by then
-constexpr uint32_t ANSWER_MS = 250;         // behind the turn of the last one who answers
+constexpr uint32_t ANSWERS_MS = 50;           // from one answer to the next of the same radio
+constexpr uint32_t LONGEST_WAIT_MS = 5000;    // for others, who perhaps never end
+constexpr uint32_t ALARM_MS = 1000;           // others signal no longer than that, or
+constexpr uint8_t MOST_WAITS = 4;             // not so often, unless they aren't in need
+constexpr uint32_t NOTICE_MS = 100;           // who is noticed then has begun during the alarm
+constexpr uint32_t LATE_ENTRY_MS = 450;       // speech that goes on behind it is noticed by then
+constexpr uint32_t LONGEST_OVER_MS = 10'000;  // that the alarm waits for
+constexpr uint32_t ANSWER_MS = 250;           // behind the turn of the last one who answers
 
 bool sendAlarm();
 void onAlarmEnded(DmrOutcome outcome);
@@ -40,8 +41,10 @@ constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded, onAlarmSent};
     bool isCovered;  // others transmit, too
     bool othersTalk;
-    bool hadPause;   // in which others in need could call first; it was too short
-    bool isInPause;  // the next one of the same conversation
+    bool hasPaused;  // they have, behind an over
+    bool isLively;   // they answer each other within a moment,
+    bool isInPause;  // which has to be enough for the alarm
+    bool wasSecond;  // its turn in the pause before
     uint8_t tries;   // to send it
     uint8_t waits;   // for the signalling of others, since it was sent
     bool hasHaste;   // before the microphone of somebody else opens
@@ -78,15 +81,22 @@ uint32_t ownTurnMs() {
     const uint32_t turns = self.hasHaste || self.isInPause ? 2 : 8;
     const bool isByNumber = self.tries % 2 == 1;
     const uint32_t number = dmrConv_GetConfig().ownAddress;
-    return TURN_MS * (isByNumber ? (number + number / 8) % turns : baseLib_Random(turns));
+    const uint32_t turn = isByNumber ? (number + number / 8) % turns : baseLib_Random(turns);
+    if (!self.isInPause) return TURN_MS * turn;
+    // Many a pause has room for the first turn alone, so nobody has the second one twice running.
+    const bool isFirst = std::exchange(self.wasSecond, turn != 0 && !self.wasSecond);
+    return isFirst ? 0 : TURN_MS * turn;
 }
 
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
 
-// Another group's call isn't over yet, but somebody in need doesn't wait for that.
-bool isPauseOfOthers() {
-    return dmrConv_Activity() == DMR_ACTIVITY_OTHERS_HANG && dmrConv_VoiceActivity();
+// Behind an over, whoever's group it is. Another group's call isn't over yet, but somebody in need
+// doesn't wait for that.
+bool isPause() {
+    const DmrConvActivity activity = dmrConv_Activity();
+    return dmrConv_VoiceActivity() &&
+           (activity == DMR_ACTIVITY_OUR_HANG || activity == DMR_ACTIVITY_OTHERS_HANG);
 }
 
 // Colleagues who know of somebody in need no longer converse.
@@ -152,21 +162,29 @@ void speakAmidOthers() {
     if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
 }
+// Speech that the radio notices soon behind its own alarm may have begun before that.
+void noteSpeechOfOthers() {
+    const bool wasPause = std::exchange(self.hasPaused, isPause());
+    const bool didTalk = std::exchange(self.othersTalk, doOthersTalk());
+    if (!self.othersTalk || didTalk) return;
+    const bool mayGoOn = osClock_Milliseconds() - self.exchange.sentMs < 2 * LATE_ENTRY_MS;
+    self.isLively = wasPause || (self.isLively && mayGoOn);
+}
 // Who talks on behind it was talking before: the radio notices that only now. In a lively
 // conversation the pauses are short.
 void onActivity() {
-    const bool didOthersTalk = std::exchange(self.othersTalk, doOthersTalk());
+    noteSpeechOfOthers();
     speakAmidOthers();
     if (!self.exchange.awaitsAnswer) return;
     if (self.othersTalk) {
         self.isCovered = true;
         self.isInPause = false;
         beginAnew();
-        dmrExchange_Await(self.exchange, dmrConv_GetConfig().responseTimeoutMs + ownTurnMs());
-    } else if (isTakenByOthers() && !isPauseOfOthers()) {
+        dmrExchange_Await(self.exchange, LONGEST_OVER_MS + ownTurnMs());
+    } else if (isTakenByOthers() && !isPause()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
-        self.isInPause = didOthersTalk && std::exchange(self.hadPause, true) && !areOthersInNeed();
+        self.isInPause = isPause() && self.isLively && !areOthersInNeed();
         repeatWithin(0);
     }
 }
@@ -226,7 +244,7 @@ void dmrConv_AlarmInit() { dmrConv_AddActivityListener(onActivity); }
 bool dmrConv_StartEmergencyAlarm() {
     baseLib_TimeoutCancel(&self.ackNotice);  // of the one before it
     self.tries = self.waits = 0;
-    self.hasHaste = self.hadPause = self.isInPause = false;
+    self.hasHaste = self.isInPause = false;
     beginAnew();
     const bool begins = dmrExchange_Start(self.exchange);
     noteSpeech(self.speechWaits);
