@@ -10,7 +10,6 @@
 
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
-#include "pers/channel/userChannel.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
@@ -55,9 +54,8 @@ struct Person {
     Table& table;
     unsigned self, people;
     bool haveTelephones;  // the last one is the gateway to them
-    bool reportsPositions;
-    bool choicesLast;   // a unit that he has chosen is called, however slow he is
-    bool callsMayRing;  // before they are heard
+    bool choicesLast;     // a unit that he has chosen is called, however slow he is
+    bool callsMayRing;    // before they are heard
     SimDmrChannel channel;
     std::mt19937 chance;
     SimController port{};
@@ -88,11 +86,7 @@ struct Person {
         channel = wanted;
         table[self].channel = wanted;
         table[self].cameMs = fleetUser_NowMs();
-        const char* command = wanted == SIM_DMR_DIRECT ? "g020001" : "g020002";
-        send(command);
-        if (!reportsPositions) return;
-        // It is refused while a position goes out.
-        for (wait(300); pers_GetUserChannel() != ChannelEntry{wanted}; wait(300)) send(command);
+        send(wanted == SIM_DMR_DIRECT ? "g020001" : "g020002");
     }
     // At home the same keys lead to other channels.
     void press(const char* key) {
@@ -424,7 +418,6 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
                           self,
                           people,
                           haveTelephones,
-                          reportsPositions,
                           !haveTastes && !haveTelephones,
                           haveTastes,
                           channel,

@@ -11,6 +11,7 @@
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/userChannel.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/scanMessages.h"
@@ -32,7 +33,9 @@
 #include "sim/testing/portScript.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simClient.h"
+#include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {
@@ -467,6 +470,34 @@ TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {
                simDmr_Radio(SIM_DMR_DIRECT, talks, toOthers),
                simDmr_Radio(
                    SIM_DMR_DIRECT, [] { simDmr_Talk(14'000, 26'000); }, onSimplex)});
+}
+
+// Whoever turns the selector just as his radio reports talks where he has turned to.
+TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
+    constexpr uint32_t REPORTS_S = 10, STEP_MS = 250;
+    const auto turnsAt = [](uint32_t behindMs) {
+        return [behindMs] {
+            while (!sim_TransmitsWithin(20)) {
+            }
+            sim_RunFor(REPORTS_S * 1000 - 750 + behindMs);
+            const ChannelEntry former = pers_GetUserChannel();
+            panel_Do("selector 16");
+            sim_RunFor(300);
+            buttons_Talk(true);
+            sim_RunFor(2000);
+            EXPECT_NE(pers_GetUserChannel(), former) << behindMs << ": " << simPanel_Text();
+            EXPECT_TRUE(sim_TransmitsWithin(500)) << behindMs;
+        };
+    };
+    const auto reports = [](Personality& pages) {
+        reportAmidSpeech(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_S);
+    };
+    const SimSite repeater("repeater");
+    for (uint32_t ms = 0; ms < 1700; ms += STEP_MS) {
+        sim_Fleet({tracking([run = turnsAt(ms)](ScriptedRadio&) { run(); }, reports)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, turnsAt(ms), reports)});
+    }
 }
 
 constexpr uint32_t DRIVES_MS = 60'000, STANDS_MS = 40'000, BEGINS_MS = 2000;

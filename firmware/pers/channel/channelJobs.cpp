@@ -6,13 +6,16 @@
 
 #include "cp/channel/presentChannel.h"
 #include "cp/task/cpMessages.h"
+#include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/interface/callMessages.h"
 #include "pers/talk/talkKeys.h"
+#include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/tables.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -261,7 +264,17 @@ void onChannelLost(uint8_t slot, uint32_t reason) {
     service->result = reason;
 }
 
+// A choice of the user's comes right behind the radio's own position report. One that only waits
+// for its turn on the channel ends now.
+bool awaitOwnReport(Service* service) {
+    const bool isReport = pers_IsChannelHeld() && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
+    if (!pers_IsChannelChoice(service->serviceKind) || !isReport) return false;
+    if (!pers_IsChannelActivityOn()) pers_ChanGateReset();
+    return service->awaitsTransmitter = true;
+}
+
 void start(Service* service) {
+    if (awaitOwnReport(service)) return;
     service->starting = false;
     service->startMs = osClock_Milliseconds();
     if (service->handlers.start) service->handlers.start(service->data);
@@ -559,7 +572,9 @@ void pers_TellService(ServiceKind serviceKind, Indication indication) {
 
 void svc_OnTransmitterFree() {
     Service* service = current();
-    if (service && std::exchange(service->awaitsTransmitter, false)) requestChannel(service);
+    if (!service || !std::exchange(service->awaitsTransmitter, false)) return;
+    if (pers_IsChannelChoice(service->serviceKind)) return start(service);
+    requestChannel(service);
 }
 
 void svc_EndCurrent(uint32_t result) {
@@ -626,7 +641,14 @@ bool pers_IsDisplaceableServiceQueued() {
     return std::any_of(self.queue, self.queue + self.queued,
                        [](const Service* service) { return isDisplaceable(*service); });
 }
+bool pers_RefusesChannelChoice() {
+    return pers_ChanUserAnyBut(TX_KIND_OWN_DATA) && !pers_IsMessageUnderWay();
+}
 bool pers_HurryChannelChoice() {
+    const Service* service = current();
+    if (service && service->awaitsTransmitter && pers_IsChannelChoice(service->serviceKind)) {
+        return true;
+    }
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);

@@ -145,7 +145,8 @@ constexpr bool pers_IsChannelChoice(ServiceKind serviceKind) {
            serviceKind == SERVICE_SCAN_END;
 }
 constexpr bool pers_IsMessage(ServiceKind serviceKind) {
-    return serviceKind == SERVICE_STATUS || serviceKind == SERVICE_TEXT ||
+    return serviceKind == SERVICE_STATUS ||
+           (serviceKind >= SERVICE_TEXT && serviceKind <= SERVICE_POSITION_PERIODIC) ||
            (serviceKind >= SERVICE_DMR_ALERT && serviceKind <= SERVICE_DMR_UNINHIBIT);
 }
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
@@ -153,3 +154,5 @@ constexpr bool pers_IsMessage(ServiceKind serviceKind) {
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);
 // Whether one waits for another choice, or for a message, which ends now.
 bool pers_HurryChannelChoice();
+// Somebody talks or calls. What the radio sends by itself, or as a message, is over soon.
+bool pers_RefusesChannelChoice();

@@ -169,6 +169,11 @@ void pers_ChanUserRemove(uint8_t user) {
 }
 
 bool pers_ChanUserAnyActive() { return std::ranges::any_of(self.users, isTaken); }
+bool pers_ChanUserAnyBut(uint32_t txKind) {
+    return std::ranges::any_of(self.users, [txKind](const ChannelUser& user) {
+        return isTaken(user) && user.cancel.txKind != txKind;
+    });
+}
 
 void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request) {
     if (request->kind != MSG_KIND_HEAP_BODY) sysErr_Record(871, request->id, request->kind);

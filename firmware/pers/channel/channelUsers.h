@@ -24,6 +24,7 @@ void pers_ChanUserSetRequest(uint8_t user, const TxRequestHead& request);
 void pers_ChanUserSendRequest(uint8_t user);  // asks the CP task to end what the user has asked for
 void pers_ChanUserRemove(uint8_t user);
 bool pers_ChanUserAnyActive();
+bool pers_ChanUserAnyBut(uint32_t txKind);  // TransmitKind
 
 // Sends a request of osHeap_, or keeps it until the channel is there.
 void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request);

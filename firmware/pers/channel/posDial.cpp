@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "pers/channel/activityRequests.h"
-#include "pers/channel/channelUsers.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/scanMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
@@ -97,7 +97,7 @@ void refuse(Requester requester, uint32_t reason) {
 }
 
 void posDial_DialByAddress(Requester requester, uint16_t zone, bool usesMemory) {
-    if (pers_ChanUserAnyActive()) return refuse(requester, REFUSED_BUSY);
+    if (pers_RefusesChannelChoice()) return refuse(requester, REFUSED_BUSY);
     const uint16_t record = paramDb_FindFirst(
         {{positionDial_kind, 0}, {positionDial_address, zone}, {positionDial_number, self.knob}});
     const uint32_t number = paramDb_ReadOr(positionDial_list, record, PARAM_NO_RECORD);

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "api/resources/apiLaunchers.h"
-#include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/directory/dirEdit.h"
 #include "pers/directory/dirList.h"
@@ -30,7 +29,7 @@ using Request = const ListOpenRequest&;
 enum Opening : uint8_t { OPENING_READY, OPENING_PENDING, OPENING_REFUSED };
 
 Opening openChannels(const ListKey& key, Request request) {
-    if (pers_IsChannelHeld() && !pers_IsMessageUnderWay()) return OPENING_REFUSED;
+    if (pers_RefusesChannelChoice()) return OPENING_REFUSED;
     list_SetSlotProvider(key, request.wraps, listProv_CreateSelectionChain());
     return OPENING_READY;
 }
