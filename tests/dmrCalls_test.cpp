@@ -641,7 +641,7 @@ TEST(DmrCalls, ACallThatHasWaitedTooLongDoesNotHoldTheRadio) {
                })});
 }
 
-// It was refused since others talked, and its service ends only with the call.
+// It waits since others talk.
 TEST(DmrCalls, WhoeverHasWrittenAmidACallLeavesItForAnotherChannelAtOnce) {
     const auto writesAndLeaves = [] {
         SimController port;
@@ -980,23 +980,45 @@ TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStat
                simDmr_Radio(SIM_DMR_DIRECT, hears(false))});
 }
 
-TEST(DmrCalls, ATextInTheHangTimeOfOthersWaitsForItsEnd) {
-    const SimSite repeater("repeater");
-    const auto calls = [] {
-        SimController().ask("d72002");
-        simDmr_Talk(3000, 5000);
-        sim_RunUntil(12'000);
-    };
-    const auto writes = [] {
-        Shown shown;
-        sim_RunUntil(6000);
-        simDmr_SendText(SIM_DMR_REPEATER, 2001, "Hello");
-        const std::string told = shown.until(12'000);
-        EXPECT_NE(told.find("outcome 4; "), std::string::npos) << told;
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls),
-               simDmr_Radio(SIM_DMR_REPEATER, [] { sim_RunUntil(12'000); }),
-               simDmr_Radio(SIM_DMR_REPEATER, writes)});
+TEST(DmrCalls, ATextAmidTheCallOfOthersWaitsForItsEnd) {
+    for (const uint32_t writesMs : {4000, 6000}) {  // somebody talks; in the hang time
+        SCOPED_TRACE(writesMs);
+        const SimSite repeater("repeater");
+        const auto calls = [] {
+            SimController().ask("d72002");
+            simDmr_Talk(3000, 5000);
+            sim_RunUntil(12'000);
+        };
+        const auto writes = [&] {
+            Shown shown;
+            sim_RunUntil(writesMs);
+            simDmr_SendText(SIM_DMR_REPEATER, 2001, "Hello");
+            const std::string told = shown.until(12'000);
+            EXPECT_NE(told.find("outcome 4; "), std::string::npos) << told;
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls),
+                   simDmr_Radio(SIM_DMR_REPEATER, [] { sim_RunUntil(12'000); }),
+                   simDmr_Radio(SIM_DMR_REPEATER, writes)});
+    }
+}
+
+TEST(DmrCalls, ATextComesThoughSomebodyBeginsToSpeakAsItIsAskedFor) {
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const SimSite repeater("repeater");
+        const uint32_t aheadMs = channel == SIM_DMR_DIRECT ? 20 : 230;  // his radio is heard later
+        const auto writes = [&] {
+            Shown shown;
+            sim_RunUntil(4000);
+            simDmr_SendText(ChannelEntry{channel}, 2002, "Hello");
+            const std::string told = shown.until(14'000);
+            EXPECT_NE(told.find("outcome 4; "), std::string::npos) << told;
+        };
+        const auto talks = [&] { simDmr_Talk(4000 - aheadMs, 5000); };
+        sim_Fleet({simDmr_Radio(channel, writes),
+                   simDmr_Radio(channel, [] { sim_RunUntil(14'000); }),
+                   simDmr_Radio(channel, talks)});
+    }
 }
 
 TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {

@@ -37,7 +37,8 @@ TEST(DmrChance, WhoeverTalksAmidHisRequestIsHeardAndHearsOnceHowItWent) {
         const uint32_t request = upTo(3);
         const SimDmrChannel channel = upTo(1) ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
         const bool isColleague = upTo(2) == 0;  // who talks
-        const uint32_t talksMs = ASKS_MS + upTo(3500);
+        const uint32_t aheadMs = isColleague ? 300 : 0;
+        const uint32_t talksMs = ASKS_MS - aheadMs + upTo(3500 + aheadMs);
         const SimSite repeater("repeater");
 
         const auto talkOrHear = [&](bool talks) {

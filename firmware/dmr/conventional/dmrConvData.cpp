@@ -45,7 +45,7 @@ constinit struct {
     bool isSentOnce;
     bool yieldsToCalls;
     bool awaitsTurn;
-    bool isCovered;  // by the speech of others, at least once
+    bool isCovered;  // by the speech of others, before it began or amid it
     bool isAborted;  // perhaps before the channel was ready
     uint64_t waitEndMs;
     TimeoutHolder turn{.callback = onTurn};
@@ -129,10 +129,14 @@ void awaitTurnAgain() {
     awaitTurn();
 }
 
+bool mayComeLater() {
+    const bool isRepeatable = self.transmission.kind == DMR_PDU_IP && !self.isSentOnce;
+    return isRepeatable && !self.isAborted && !dmrConv_IsFreeForUs();
+}
+
 void onSent(DmrJobResult result) {
-    const bool isCovered = result == DMR_JOB_CHANNEL_BUSY && !dmrConv_IsFreeForUs();
+    if (result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) return awaitTurnAgain();
     const bool isDatagram = self.transmission.kind == DMR_PDU_IP;
-    if (isCovered && isDatagram && !self.isSentOnce && !self.isAborted) return awaitTurnAgain();
     if (isDatagram && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
 }
@@ -171,6 +175,8 @@ void onChannelReady(bool ready) {
     } else if (mustWait(hasWaited)) {
         awaitTurn();
     } else if (!transmit()) {
+        // Somebody talks, or has begun to as it was asked for.
+        if (mayComeLater()) return awaitTurnAgain();
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     }
 }
@@ -269,6 +275,10 @@ void receiveStatuses(bool on) {
     }
 }
 
+void abortCovered() {
+    if (self.awaitsTurn && self.isCovered) dmrConv_DataAbort();
+}
+
 void setTextReceiver(void (*receive)(const DmrShortText& text)) { self.receiveText = receive; }
 void setRawReceiver(void (*receive)(const DmrRawData& data)) { self.receiveRaw = receive; }
 
@@ -326,6 +336,7 @@ bool dmrConv_IsDataForThisRadio(const DmrReceivedPdu& pdu) {
 bool dmrConv_DataBusy() { return self.busy && !self.awaitsTurn; }
 
 void dmrConv_PostAbortData() { osMsg_PostCall(TASK_ID_CP, dmrConv_DataAbort); }
+void dmrConv_PostAbortCoveredData() { osMsg_PostCall(TASK_ID_CP, abortCovered); }
 void dmrConv_EnableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, true); }
 void dmrConv_DisableStatusReceive() { osMsg_Call<receiveStatuses>(TASK_ID_CP, false); }
 void dmrConv_SetTextReceiver(void (*receive)(const DmrShortText& text)) {

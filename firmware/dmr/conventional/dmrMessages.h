@@ -96,6 +96,7 @@ void dmrConv_PostSpeechWaits(bool waits);
 void dmrConv_PostGiveWayToSpeech();  // a check or the like isn't sent once more
 
 void dmrConv_PostAbortData();
+void dmrConv_PostAbortCoveredData();  // which waits for the end of a call
 void dmrConv_EnableStatusReceive();
 void dmrConv_DisableStatusReceive();
 

@@ -416,6 +416,7 @@ void endMessageForChoice() {
     constexpr uint32_t ANSWERED_WITHIN_MS = 2000;
     const uint64_t ageMs = osClock_Milliseconds() - current()->startMs;
     if (ageMs >= ANSWERED_WITHIN_MS) return osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    dmrConv_PostAbortCoveredData();
     if (!self.untilAnswered) {
         self.untilAnswered =
             osTimer_CreateFunction([] { osMsg_Call<arbitrateAgain>(TASK_ID_PERS); });
