@@ -11,11 +11,13 @@
 #include "sim/testing/simBearer.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
 constexpr char HELP[] = "emergency/v0/intent", INTENT[] = "voice/talk/intent";
 constexpr uint32_t ROUNDS = 6, STEP_MS = 20, HEARD_MS = 12'000, UNDERSTOOD_MS = 1000;
+constexpr uint32_t ANSWERS_MS = 1000, HEARS_MS = 10'000;
 
 struct Scene {
     std::mt19937 chance;
@@ -71,10 +73,52 @@ struct Scene {
         }
     }
 
+    // He answers once he has heard that the colleague is silent.
+    void answer() {
+        while (!isColleagueTalking) converse(STEP_MS);
+        while (isColleagueTalking) converse(STEP_MS);
+        colleagueMs += 3000;
+        converse(bearer.delayMs + 150 + any(400));
+        note("answers");
+        panel_Do("talk on");
+        uint32_t ms = 0;
+        for (; ms < ANSWERS_MS && !isTalking(); ms += STEP_MS) converse(STEP_MS);
+        EXPECT_LT(ms, ANSWERS_MS) << "isn't heard";
+        converse(any(3000));
+        note("has answered");
+        panel_Do("talk off");
+        for (ms = 0; ms < ANSWERS_MS && isTalking(); ms += STEP_MS) converse(STEP_MS);
+        EXPECT_LT(ms, ANSWERS_MS) << "goes on";
+    }
+
+    void begin() {
+        if (any(2) != 0) return void(bearer.type(groupCall));
+        note("calls");
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        EXPECT_TRUE(isTalking());
+        panel_Do("talk off");
+        sim_RunFor(1000);
+    }
+
+    // The network may be gone for a while, and keeps the call going.
+    void driveThroughATunnel() {
+        note("into a tunnel");
+        bearer.type("service off");
+        converse(any(8000));
+        note("out of it");
+        bearer.type("service on");
+        uint32_t ms = 0;
+        for (; ms < HEARS_MS && !emerg_OthersTalk(); ms += STEP_MS) converse(STEP_MS);
+        EXPECT_LT(ms, HEARS_MS) << "is deaf";
+    }
+
     void callForHelp() {
-        bearer.type(groupCall);
+        begin();
         isColleagueTalking = false;
         colleagueMs = osClock_Milliseconds() + 1000;
+        for (uint32_t count = any(4); count > 0; count--) answer();
+        if (bearer.groupsTalkOn && any(3) == 0) driveThroughATunnel();
         converse(5000 + any(5000));
         note("HELP");
         app.put(HELP);
