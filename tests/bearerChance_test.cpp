@@ -364,6 +364,7 @@ void playOn(const Network& network, uint32_t seed) {
         gnssChip_SetPlace({48.1372, 11.5755});
         scene.bearer.join();
         if (seed / 2 % 2 != 0) scene.bearer.lossPercent = scene.other.lossPercent = 10;
+        scene.bearer.groupsTalkOn = seed / 16 % 2 != 0;
         scene.play();
         sim_NewErrors();  // of bearers that didn't answer
     };

@@ -881,6 +881,21 @@ TEST(Bearers, WhoeverHasCalledHisGroupHearsItAgainIfItTalksOnWithoutHim) {
     }
 }
 
+TEST(Bearers, OneIsToldOnceOrTwiceThatItsRadioHasLeftACallThatGoesOn) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("talk"));
+        panel_Do("talk off");
+        sim_RunFor(1000);
+        scene.app.hangUp();
+        bearer.printed(5000);
+        EXPECT_EQ(bearer.printed(20'000), "");
+    });
+}
+
 TEST(Bearers, WhoeverAloneTalksToHisGroupIsHeardAgainBehindAGapInTheService) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -188,7 +188,11 @@ ExampleAnswer serveVoice(ExampleBearer& self, ExampleMethod method, const string
     if (path != sessionPath(self) + "/membership") return {deletes ? 202 : 404};
     if (!deletes) return takeMembership(self, example_Decode<api_MembershipAnswer>(payload).code);
     const bool isOfGroup = string(self.session.called.uri[0]).find("-group:") != string::npos;
-    if (!isOfGroup || !self.groupsTalkOn) endCall(self);
+    if (isOfGroup && self.groupsTalkOn) {
+        self.print("goes on without the radio");
+    } else {
+        endCall(self);
+    }
     return done;
 }
 

@@ -491,6 +491,7 @@ void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& reco
     if (!isCurrent(event)) {
         const bool hasJoined = what == EXT_EVENT_JOINED || what == EXT_EVENT_TRYING;
         if (hasJoined) api_VoiceBearerPostLeave(bearer, record.sessionId);
+        if (what == EXT_EVENT_LEFT) extSession_SetLeft(bearer, record.sessionId);
         return;
     }
     const bool isLeaving = extQueue_IsAwaiting(EXT_JOB_LEFT);

@@ -124,7 +124,7 @@ uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
     const CallControlRecord& record = entry.record;
     const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
                         record.event == EXT_EVENT_CONNECTED;
-    if (record.originatedHere && isOpen && isForgotten(entry)) {
+    if (record.originatedHere && isOpen && entry.state < ENTRY_TAKEN_UP && isForgotten(entry)) {
         api_VoiceBearerPostLeave(entry.bearer, record.sessionId);
     }
     if (record.originatedHere || !isOpen || entry.state >= ENTRY_TAKEN_UP) return RANK_NONE;
@@ -206,6 +206,12 @@ void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack) {
     if (!entry) return;
     entry->state = ENTRY_NEW;
     entry->record.originatedHere = true;
+}
+
+void extSession_SetLeft(uint32_t bearer, uint32_t sessionId) {
+    ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
+    const bool isOwn = entry && entry->record.originatedHere;
+    if (isOwn && !returnsTo(bearer, sessionId)) entry->state = ENTRY_TAKEN_UP;
 }
 
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record) {
