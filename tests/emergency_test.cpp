@@ -222,13 +222,30 @@ TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
         sim_RunFor(1000);
         ask(EMERGENCY_TOGGLE);
         bool calls = false;
-        for (int overs = 0; overs < 4 && !calls; overs++) {
+        for (int overs = 0; overs < 2 && !calls; overs++) {
             sim_RunFor(4000);
             scene_Silence(MDC1200);
-            calls = sim_TransmitsWithin(1100);
+            calls = sim_TransmitsWithin(500);
             scene_Carrier(MDC1200);
         }
         EXPECT_TRUE(calls);
+    });
+}
+
+// Nobody has heard the call over which somebody else has begun to talk.
+TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
+    onRadio(nullptr, [] {
+        constexpr SceneChannel MDC1200{11};
+        SimController().ask("g040001", 1000);
+        ask(EMERGENCY_TOGGLE);
+        for (int looks = 0; looks < 50 && !rfBlock_OnAir().keyed; looks++) sim_RunFor(0);
+        scene_Carrier(MDC1200);
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        panel_Do("talk off");
+        sim_RunFor(2500);
+        scene_Silence(MDC1200);
+        EXPECT_TRUE(sim_TransmitsWithin(1000));
     });
 }
 

@@ -3,6 +3,7 @@
 // hears that falls silent, and one in need is soon heard.
 #include <algorithm>
 #include <random>
+#include <span>
 
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetMemory.h"
@@ -25,11 +26,17 @@ struct Place {
     SimSystem system;
     uint16_t channel;  // its record; 0: in the system
     const char* speech;
+    uint32_t pauseMs = 250;  // at least, so that a call fits into it
+    bool isSeen = false;     // his call comes before his speech
 };
-constexpr Place places[] = {{"DMR site", "dmr", SIM_DMR, 0, "DMR"},
-                            {"MPT1327", "mpt", SIM_MPT, 0, " open"},
-                            {"DMR direct", "repeater", SIM_DMR, SIM_DMR_DIRECT, "DMR"},
-                            {"DMR repeater", "repeater", SIM_DMR, SIM_DMR_REPEATER, "DMR"}};
+constexpr Place digital[] = {{"DMR site", "dmr", SIM_DMR, 0, "DMR"},
+                             {"MPT1327", "mpt", SIM_MPT, 0, " open"},
+                             {"DMR direct", "repeater", SIM_DMR, SIM_DMR_DIRECT, "DMR"},
+                             {"DMR repeater", "repeater", SIM_DMR, SIM_DMR_REPEATER, "DMR"}};
+constexpr Place analog[] = {{"Simplex", "repeater", SIM_DMR, 1, " open", 450},
+                            {"CTCSS", "repeater", SIM_DMR, 3, " open", 650},
+                            {"Selective", "repeater", SIM_DMR, 5, " open", 450, true},
+                            {"MDC1200", "repeater", SIM_DMR, 11, " open", 650, true}};
 
 struct Scene {
     unsigned next;    // of those who converse
@@ -116,15 +123,13 @@ struct Person {
             if (now() < untilMs) key("key talk up");
             const unsigned next = (self + 1 + any(talkers - 1)) % talkers;
             scene.next = scene.pressedMs[next] == 0 ? next : self == 0;
-            scene.nextMs = now() + 250 + any(pauseMs);
+            scene.nextMs = now() + place.pauseMs + any(pauseMs);
         }
     }
 };
 
-}  // namespace
-
-TEST(LivelyChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) {
-    sim_PlaySeeds(4, [](uint32_t seed) {
+void play(std::span<const Place> places) {
+    sim_PlaySeeds(4, [places](uint32_t seed) {
         const FleetMemory<Scene> memory;
         Scene& scene = *memory.records;
         std::mt19937 fashion(seed);
@@ -165,7 +170,13 @@ TEST(LivelyChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) {
         uint32_t firstMs = UINT32_MAX;
         for (const uint32_t pressedMs : scene.pressedMs)
             if (pressedMs != 0) firstMs = std::min(firstMs, pressedMs);
-        EXPECT_NE(scene.heardMs, 0u);
-        EXPECT_LT(scene.heardMs - firstMs, HEARD_MS);
+        const uint32_t helpedMs = place.isSeen ? scene.noticedMs : scene.heardMs;
+        EXPECT_NE(helpedMs, 0u);
+        EXPECT_LT(helpedMs - firstMs, HEARD_MS);
     });
 }
+
+}  // namespace
+
+TEST(LivelyChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) { play(digital); }
+TEST(LivelyAnalogChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) { play(analog); }

@@ -318,7 +318,7 @@ void onCpReady(bool heard) {
         return sigTx_Retry(true);
     }
     emergencyTurn_OnSpeechEnded();
-    emergRepeat_OnChannelFree();  // though a repeater goes on
+    emergRepeat_OnSpeechEnded();
 }
 void callSess_PostCpReady(bool heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
 

@@ -40,8 +40,9 @@ constexpr uint32_t START_SPREAD_MS = 400;
 constexpr uint32_t LONGEST_CALL_MS = 2500, CALLS_OF_OTHERS = 4;
 
 // Two who have waited for the same end may still begin at the same moment, and neither would know.
-// Whoever then hears nobody for so long calls again soon.
-constexpr uint32_t UNSURE_MS = 1500, UNSURE_SPREAD_MS = 2000;
+// Whoever has begun so soon behind others and then hears nobody for so long calls again soon. If he
+// hears a colleague, that one has noticed him; another one in need has not.
+constexpr uint32_t FOLLOWS_MS = 500, UNSURE_MS = 1500, UNSURE_SPREAD_MS = 2000;
 
 // A call that others talk over is lost, but a carrier that never ends mustn't hold all calls up.
 constexpr uint32_t LONGEST_OVER_MS = 20'000;
@@ -71,6 +72,7 @@ constinit struct {
     uint32_t waitMs;      // that remain behind the timer
     bool isCovered;       // others have talked, too, while the latest call went out
     bool isUnsure;        // it has followed closely on others, and nobody has been heard since
+    bool wasUnsure;       // until others have begun, who are still heard
     bool wasHeard;        // one had the channel for itself
     bool isAnswered;      // the latest alarm on a DMR channel
     bool isLost;          // it has reached nobody, and is repeated in its pause
@@ -196,7 +198,9 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    self.isUnsure = isInHaste() && !isOnDmr() && !emergencyTurn_AreOthersInNeed();
+    const bool followsOthers = !dataMode_IsOn() && dataMode_SinceMs() < FOLLOWS_MS;
+    self.isUnsure = followsOthers && !isOnDmr() && !emergencyTurn_AreOthersInNeed();
+    self.wasUnsure = false;
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
     self.isCovered = othersTalk && !isOnDmr();
@@ -266,6 +270,7 @@ void emergRepeat_OnTimerMessage() {
 // An analog repeater's carrier is there behind each call.
 void emergRepeat_OnChannelBusy() {
     if (self.state == ER_WAITING && std::exchange(self.isUnsure, false)) {
+        self.wasUnsure = true;
         osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     if (self.state != ER_SENDING && self.state != ER_LOOKS) return;
@@ -276,6 +281,10 @@ void emergRepeat_OnChannelBusy() {
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
     const bool waits = self.state == ER_WAITING || self.state == ER_LOOKS;
+    if (std::exchange(self.wasUnsure, false) && emergencyTurn_AreOthersInNeed()) {
+        self.isCovered = true;
+        self.wasHeard = false;
+    }
     const bool starts = self.state == ER_STARTS && hasTimeForOthers();
     if (!starts && !(waits && isInHaste())) return;
     if (waits) self.state = ER_WAITING;
@@ -283,7 +292,14 @@ void emergRepeat_OnChannelFree() {
     osTimer_Start(self.timer, isOnDmr() ? onDmrMs : emergencyTurn_YieldMs(self.overs++));
 }
 
-void emergRepeat_OnTalkKey() { look(); }
+void emergRepeat_OnSpeechEnded() {
+    if (isOnDmr()) emergRepeat_OnChannelFree();
+}
+
+// On an analog channel others may still be talking into the call.
+void emergRepeat_OnTalkKey() {
+    if (isOnDmr()) look();
+}
 
 // Whoever answers him must not meet the next alarm.
 void emergRepeat_OnSpeechSent() { self.isLost = false; }
@@ -297,7 +313,7 @@ void emergRepeat_OnAlarmAnswered(uint32_t caller) {
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING && self.state != ER_LOOKS) return;
     const bool waits = std::exchange(self.state, ER_PAUSED) == ER_WAITING;
-    self.isUnsure = false;  // his own speech tells of him
+    self.isUnsure = self.wasUnsure = false;  // his own speech tells of him
     if (waits && osTimer_IsRunning(self.timer)) self.waitMs += osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
 }

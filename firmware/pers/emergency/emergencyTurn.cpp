@@ -23,10 +23,14 @@ constexpr uint32_t IN_NEED_MS = 60'000;
 // On analog channels nobody knows of all others in need. Who waits for the end of an over begins a
 // moment of his own behind it, which others notice within 40 ms: by his number where he has one,
 // else by chance. Before his first words he looks whether others talk.
-constexpr uint32_t YIELD_MS = 200, SLOT_MS = 80, SLOTS = 16, CHANCE_MS = 2000;
-// A call for help has to fit into the pauses of a conversation. So behind the next over whoever was
-// among the last is among the first.
-constexpr uint32_t SLOTS_ON = 7;
+constexpr uint32_t YIELD_MS = 200, SLOT_MS = 50, CHANCE_MS = 2000;
+// Colleagues who converse answer each other within half a second. So there are few moments until
+// somebody else is known to be in need. Each radio has them in turn, one behind each over. Two with
+// neighbouring numbers never share one.
+constexpr uint32_t FEW_SLOTS = 4, SLOTS = 16;
+// Where a radio has no number, its microphone is the whole call for help, and soon opens unless the
+// over was long enough for somebody else's.
+constexpr uint32_t FIRST_WORDS_MS = 100, FIRST_SLOTS = 8;
 constexpr uint32_t LOOK_MS = 100, LOOK_SPREAD_MS = 300;
 constexpr uint32_t TURN_MARGIN_MS = 2000;  // a carrier that stays for longer may never end
 constexpr uint32_t MOST_TURNS = 3;
@@ -68,12 +72,17 @@ uint32_t ownAnalogNumber() {
     return static_cast<uint32_t>(strtoul(codes, nullptr, 16));
 }
 
-uint32_t yieldMs(uint32_t slotsOn) {
+uint32_t yieldMs(uint32_t slots, uint32_t slotsOn) {
     const uint32_t number = ownAnalogNumber();
-    if (number == 0) return YIELD_MS + baseLib_Random(CHANCE_MS);
-    return YIELD_MS + SLOT_MS * ((number + number / SLOTS + slotsOn) % SLOTS);
+    if (number == 0) return YIELD_MS + SLOT_MS * baseLib_Random(slots);
+    return YIELD_MS + SLOT_MS * ((number + number / SLOTS + slotsOn) % slots);
 }
-uint32_t speechYieldMs() { return yieldMs(0) + (self.hasSpoken ? CHANCE_MS : 0); }
+uint32_t speechYieldMs(bool isBehindTurn) {
+    if (ownAnalogNumber() != 0) return yieldMs(SLOTS, 0) + (self.hasSpoken ? CHANCE_MS : 0);
+    if (self.hasSpoken) return YIELD_MS + CHANCE_MS + baseLib_Random(CHANCE_MS);
+    if (isBehindTurn) return YIELD_MS + baseLib_Random(CHANCE_MS);
+    return FIRST_WORDS_MS + SLOT_MS * baseLib_Random(FIRST_SLOTS);
+}
 
 // Whoever has missed his turn waits until all others have had theirs.
 bool isOwnTurn() {
@@ -105,7 +114,7 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs) {
     self.waitedMs = 0;
     self.hasSpoken = true;
-    self.yieldMs = speechYieldMs();
+    self.yieldMs = speechYieldMs(false);
     self.latestMs = osClock_Milliseconds();
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));
 }
@@ -134,7 +143,7 @@ bool emergencyTurn_AreOthersInNeed() { return emergencyTurn_OthersInNeed() != 0;
 bool emergencyTurn_IsLater(SoftTimer* timer) {
     self.waitedMs = 0;
     self.hasSpoken = false;
-    self.yieldMs = speechYieldMs();
+    self.yieldMs = speechYieldMs(false);
     if (isOnDmr() && !emergencyTurn_AreOthersInNeed()) return false;
     osTimer_Start(timer, isOnDmr() ? 1 : LOOK_MS + baseLib_Random(LOOK_SPREAD_MS));
     return true;
@@ -145,7 +154,11 @@ bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs) {
     return waitOnce(timer, 1 + baseLib_Random(SPREAD_MS), mostMs);
 }
 
-uint32_t emergencyTurn_YieldMs(uint32_t overs) { return yieldMs(SLOTS_ON * overs); }
+uint32_t emergencyTurn_YieldMs(uint32_t overs) {
+    if (emergencyTurn_AreOthersInNeed()) return yieldMs(SLOTS, 0);
+    const uint32_t number = ownAnalogNumber();
+    return yieldMs(FEW_SLOTS, overs * (1 + 2 * (number / FEW_SLOTS + number / SLOTS)));
+}
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
     const uint32_t others = emergencyTurn_OthersInNeed();
@@ -160,6 +173,6 @@ bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
         return sinceMs < self.yieldMs &&
                waitOnce(timer, self.yieldMs - static_cast<uint32_t>(sinceMs), mostMs);
     }
-    self.yieldMs = speechYieldMs();
+    self.yieldMs = speechYieldMs(sinceMs + TURN_MARGIN_MS >= turnMs);
     return sinceMs < turnMs + TURN_MARGIN_MS && waitOnce(timer, STEP_MS, mostMs);
 }
