@@ -35,10 +35,11 @@ struct Network {
     const char* group;                     // these three likewise
     const char* groupAtSite;
     const char* textToGroup;
+    const char* nextGroup;  // on the display
 };
 constexpr Network networks[] = {
-    {SIM_DMR, "dmr", 2001, 2001, 0x7D1, "*1*101", "101", "830000650040F7"},
-    {SIM_MPT, "mpt", 40, 200, 0x100C8, "90", "6000", "8101177000F7"},
+    {SIM_DMR, "dmr", 2001, 2001, 0x7D1, "*1*101", "101", "830000650040F7", "Group 102"},
+    {SIM_MPT, "mpt", 40, 200, 0x100C8, "90", "6000", "8101177000F7", "Group 6001"},
 };
 
 constexpr char EMERGENCY[] = "emergency/v0/intent";
@@ -97,6 +98,13 @@ struct Person {
     void press(const char* key) {
         note(std::string("> presses ") + key + " at " + simPanel_Text());
         simPanel_Press(key);
+    }
+    // Down to the next group, and up again, also if somebody has called him meanwhile.
+    void scrollBack() {
+        for (int i = 0; i < 5 && simPanel_Text().starts_with(at.nextGroup); i++) {
+            press("up");
+            wait(1000);
+        }
     }
     void tellSite(const std::string& line) {
         note("> site " + line);
@@ -245,6 +253,12 @@ constexpr Deed deeds[] = {
          he.wait(he.any(2) ? he.any(400) : he.any(4000));
          he.panel("key talk up");
      }},
+    {2,
+     [](Person& he) {
+         he.press("down");
+         he.wait(500 + he.any(3000));
+         he.scrollBack();
+     }},
     {4,
      [](Person& he) {
          const unsigned to = he.another();
@@ -311,6 +325,7 @@ void Person::hearWhoNeedsHelp() {
     wait(1000);
     panel("talk off");
     if (!needsHelp) hangUp();
+    scrollBack();
     wait(2000);
     if (!needsHelp) hangUp();
     tellSite("level -70");
@@ -329,6 +344,7 @@ void Person::examine() {
     if (self == 0) tellSite("errors 0");
     if (self == 0) tellSite("clear");
     wait(10'000);
+    scrollBack();
     divertTo("");
     waitUntil(ARE_FREE_MS);
     const std::string shown = simPanel_Text();
