@@ -20,11 +20,15 @@ namespace {
 
 enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
-void forgetLeftCall(TimeoutHolder* hold);
+constexpr uint32_t CHOICE_SETTLES_MS = 1000;  // until then PTT begins a call of his own
+
+void forgetLeftCall(TimeoutHolder*);
+void returnToLeftCall(TimeoutHolder*);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
     TimeoutHolder hold{.callback = forgetLeftCall};
+    TimeoutHolder choice{.callback = returnToLeftCall};  // of the group that it is for
     uint32_t helpedGroup;  // whom this radio no longer calls for help; 0: none
     bool withdraws;        // its call for help, of which the site still tells everybody
     bool siteMissedEnd;    // of that call
@@ -32,8 +36,9 @@ constinit struct {
 
 // --- Grants
 
-void forgetLeftCall(TimeoutHolder* hold) {
-    baseLib_TimeoutCancel(hold);
+void forgetLeftCall(TimeoutHolder*) {
+    baseLib_TimeoutCancel(&self.hold);
+    baseLib_TimeoutCancel(&self.choice);
     self.leftCall.reset();
 }
 void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_LeftGroupSeconds() * 1000u); }
@@ -48,6 +53,13 @@ void offer(const DmrGrant& grant) {
     forgetLeftCall(&self.hold);
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
+}
+
+// Choosing has ended the call, but not because he didn't want to hear it.
+void returnToLeftCall(TimeoutHolder*) {
+    const std::optional<DmrGrant> call = self.leftCall;
+    forgetLeftCall(&self.hold);
+    if (call && dmrCall_GetPhase() == DMR_CALL_INACTIVE && mayJoin(*call)) offer(*call);
 }
 
 void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
@@ -409,16 +421,16 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK
 void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     if (!grant.isGroupCall) return;
     if (hunt_LeftGroupSeconds() == 0) return;
+    forgetLeftCall(&self.hold);
     self.leftCall = grant;
     holdLeftCall();
 }
 
-// Choosing has ended the call, but not because he didn't want to hear it.
 void dmrIdle_ReturnToLeftCall(TrunkAddress group) {
-    if (!self.leftCall || self.leftCall->target != group.value) return;
-    const DmrGrant grant = *self.leftCall;
-    forgetLeftCall(&self.hold);
-    if (dmrCall_GetPhase() == DMR_CALL_INACTIVE && mayJoin(grant)) offer(grant);
+    baseLib_TimeoutCancel(&self.choice);
+    if (self.leftCall && self.leftCall->target == group.value) {
+        baseLib_TimeoutArm(&self.choice, CHOICE_SETTLES_MS);
+    }
 }
 
 void dmrIdle_OnOthersGrant(const DmrGrant& grant) {
