@@ -827,6 +827,24 @@ TEST(Bearers, WhoeverIsRefusedAmidSomebodysSpeechStillSeesWhoTalks) {
     });
 }
 
+TEST(Bearers, WhoeverPressesPttInACallWhoseEndIsLostIsHeardInTheNextOne) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(3000);
+        bearer.isSilent = true;
+        bearer.type("hangup");
+        sim_RunFor(2000);
+        bearer.isSilent = false;
+        sim_RunFor(500);
+        panel_Do("talk on");
+        EXPECT_EQ(bearer.printed(), "call over, call to dmr-group:101, talk");
+        panel_Do("talk off");
+    });
+}
+
 TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -6,6 +6,7 @@
 #include "cp/speaker/accessoryAudio.h"
 #include "pers/interface/audioMessages.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extBearer.h"
 #include "trunking/bearers/extCfg.h"
@@ -27,7 +28,8 @@ enum : int {
 
 constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 1500;
 constexpr uint32_t GRANT_KEPT_MS = 500;
-constexpr uint32_t LONGEST_ANSWER_MS = 4000;            // the client takes none that comes later
+constexpr uint32_t END_KNOWN_MS = 1500;       // after a refusal that the call's end explains
+constexpr uint32_t LONGEST_ANSWER_MS = 4000;  // the client takes none that comes later
 constexpr uint32_t TALKER_WITHOUT_NUMBER = UINT32_MAX;  // at a telephone
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
 
@@ -50,6 +52,7 @@ constinit struct {
     TracedCallPhase phase = TRACED_STOPPED;
     bool suspended = true;
     ExtCallState returnState;  // when a talk request comes to nothing
+    uint64_t refusedUntilMs;   // though nobody talked: the call may have been over
     bool grantPending;         // the bearer has granted talk for the key that set the call up
     bool bearerTransmits;
     uint32_t talker;  // the number of his radio; 0: nobody
@@ -347,6 +350,8 @@ void onTalkDenied() {
     self.current.talkRequested = false;
     const bool hasAsked = self.state == EXT_CALL_TALK_REQUESTED;
     if (hasAsked) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    if (hasAsked && self.returnState == EXT_CALL_CONNECTED)
+        self.refusedUntilMs = osClock_Milliseconds() + END_KNOWN_MS;
     if (hasAsked || isTalking(self.state)) extCall_GoToState(self.returnState);
 }
 
@@ -454,7 +459,9 @@ void onEnded(const SessionEvent& event) {
     const bool isReleasing = self.state == EXT_CALL_RELEASING;
     const bool isConfirmed = what == EXT_EVENT_LEFT || what == EXT_EVENT_REFUSAL_TAKEN;
     if (!isCurrent(event) || (isConfirmed && !isReleasing)) return;
-    if (self.state == EXT_CALL_TALK_REQUESTED) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+    const bool wasRefused = osClock_Milliseconds() < std::exchange(self.refusedUntilMs, 0);
+    if (self.state == EXT_CALL_TALK_REQUESTED || (wasRefused && what == EXT_EVENT_ENDED))
+        hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
     if (self.state == EXT_CALL_TALK_RELEASING) {
         sysErr_Record(ERROR_ENDED_WHILE_ASKING, self.state);
     }
