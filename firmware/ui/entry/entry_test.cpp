@@ -11,6 +11,16 @@ const std::string DMR_HOME = "DMR direct / Digital / Zones  Menu";
 
 bool has(const std::string& text, const char* part) { return text.find(part) != std::string::npos; }
 
+// A colleague begins to talk at 10,150 ms.
+void writeAmidSpeech() {
+    user_Chooses("Texts/New text");
+    user_Presses("4 right");
+    user_Chooses("Send");
+    sim_RunUntil(10'000);
+    user_Presses("right");
+    EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
+}
+
 }  // namespace
 
 TEST(DigitEntry, ANumberChoosesItsChannel) {
@@ -137,12 +147,7 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
 
 TEST(TextEntry, WhoWritesAgainBeforeHisTextHasArrivedLosesNeither) {
     const auto writer = [] {
-        user_Chooses("Texts/New text");
-        user_Presses("4 right");
-        user_Chooses("Send");
-        sim_RunUntil(10'000);
-        user_Presses("right");
-        EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
+        writeAmidSpeech();
         user_Presses("left");
         user_Chooses("Texts/New text");
         user_Presses("5 right");
@@ -177,12 +182,7 @@ TEST(TextEntry, WhoCallsForHelpBeforeHisTextHasArrivedIsToldOfItAfterwards) {
         panel_Do("key emergency up");
     };
     const auto writer = [&] {
-        user_Chooses("Texts/New text");
-        user_Presses("4 right");
-        user_Chooses("Send");
-        sim_RunUntil(10'000);
-        user_Presses("right");
-        EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
+        writeAmidSpeech();
         holds("Emergency");
         sim_RunFor(5000);
         holds("Could not send");
