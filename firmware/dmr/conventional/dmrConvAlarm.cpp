@@ -99,10 +99,10 @@ bool isPause() {
            (activity == DMR_ACTIVITY_OUR_HANG || activity == DMR_ACTIVITY_OTHERS_HANG);
 }
 
-// Colleagues who know of somebody in need no longer converse.
-bool areOthersInNeed() {
-    constexpr uint32_t IN_NEED_MS = 60'000;
-    return self.othersInNeedMs != 0 && osClock_Milliseconds() - self.othersInNeedMs < IN_NEED_MS;
+// Colleagues who know of somebody in need no longer converse, unless they go on.
+void noteOthersInNeed() {
+    self.othersInNeedMs = osClock_Milliseconds();
+    self.isLively = false;
 }
 
 void beginAnew() {
@@ -184,7 +184,7 @@ void onActivity() {
     } else if (isTakenByOthers() && !isPause()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
-        self.isInPause = isPause() && self.isLively && !areOthersInNeed();
+        self.isInPause = isPause() && self.isLively;
         repeatWithin(0);
     }
 }
@@ -264,7 +264,7 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .group = true,
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
     dmrConv_NoteAlarm(alarm.source);
-    self.othersInNeedMs = osClock_Milliseconds();
+    noteOthersInNeed();
     if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(longestAnswerMs());
     if (dmrConv_GetConfig().emergencyAckEnabled) remember(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
@@ -274,7 +274,7 @@ void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
     if (ack.ackedOpcode != DMR_OPCODE_EMERGENCY_ALARM) return;
     tellAnswered(ack.target);
     forget(ack.target);
-    self.othersInNeedMs = osClock_Milliseconds();
+    noteOthersInNeed();
     if (!self.exchange.awaitsAnswer || doOthersTalk()) return;
     self.hasHaste = true;
     forgiveMeeting();
