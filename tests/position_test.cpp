@@ -401,20 +401,20 @@ TEST(Position, ReportsWaitWhileOthersTalk) {
     const auto drives = [] {
         sim_RunUntil(7000);
         gnssChip_SetSky(GNSS_NO_FIX);
-        sim_RunUntil(23'000);
+        sim_RunUntil(33'000);
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
-        sim_RunUntil(30'000);
+        sim_RunUntil(40'000);
     };
     const auto talker = [] {
         simDmr_Talk(5000, 12'000);
-        simDmr_Talk(20'000, 26'000);
-        sim_RunUntil(30'000);
+        simDmr_Talk(30'000, 36'000);
+        sim_RunUntil(40'000);
     };
     const auto dispatcher = [] {
         constexpr size_t REASON_AT = 28;
         LocationPort port;
         for (const auto& [from, until, reason] :
-             {std::tuple(15'000, 18'000, "15"), std::tuple(26'000, 28'500, "02")}) {
+             {std::tuple(15'000, 27'500, "15"), std::tuple(36'000, 38'500, "02")}) {
             sim_RunUntil(from);
             EXPECT_EQ(port.heard().find("w0700002001"), std::string::npos) << from;
             sim_RunUntil(until);
@@ -435,6 +435,33 @@ TEST(Position, ReportsWaitWhileOthersTalk) {
     sim_Fleet({tracking([&](ScriptedRadio&) { drives(); }, reports),
                tracking([&](ScriptedRadio&) { talker(); }, reports),
                tracking(analogDispatcher, reports)});
+}
+
+// Vehicles that have waited for the end of one call would else cover each other behind it, and
+// whoever talks next.
+TEST(Position, ThoseWhoWaitForACallReportOneAfterTheOther) {
+    constexpr unsigned VEHICLES = 6;
+    const auto reports = [](Personality& pages) {
+        reportAmidSpeech(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, 35);
+        pages.set(reportTriggers_jitter, 0, 0, 1);
+    };
+    const auto receives = [](Personality& pages) { allowLocations(pages); };
+    const auto listens = [] { sim_RunUntil(62'000); };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(53'000);
+        size_t reported = simDmr_Count(port.heard(), "w070000");
+        EXPECT_LE(reported, VEHICLES / 2);
+        sim_RunUntil(62'000);
+        reported += simDmr_Count(port.heard(), "w070000");
+        EXPECT_GE(reported, VEHICLES - 1);
+    };
+    const SimSite repeater("repeater");
+    std::vector<FleetRadio> radios(VEHICLES, simDmr_Radio(SIM_DMR_REPEATER, listens, reports));
+    radios.push_back(simDmr_Radio(SIM_DMR_REPEATER, dispatcher, receives));
+    radios.push_back(simDmr_Radio(SIM_DMR_REPEATER, [] { simDmr_Talk(30'000, 45'000); }));
+    sim_Fleet(radios);
 }
 
 // One to a unit that speech covers comes again behind the call, and holds no channel until then.

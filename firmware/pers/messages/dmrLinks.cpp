@@ -186,7 +186,7 @@ void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t reasons) {
     constexpr uint32_t busy = TX_REFUSED_FOREIGN_SIGNAL | TX_REFUSED_BUSY | TX_REFUSED_OWN_SIGNAL;
     if (!(reasons & busy)) return finish(bytes, LOCREP_FAILED);
     const bool stopsScan = persScan_IsActive() && !callFlag_IsActive();
-    finish(bytes, stopsScan ? LOCREP_RETRY_LATER : LOCREP_RETRY_SOON);
+    finish(bytes, stopsScan ? LOCREP_RETRY_LATER : LOCREP_RETRY_AFTER_CALL);
 }
 void locBearer_OnCompleted(uint8_t, uintptr_t bytes) { finish(bytes, LOCREP_DELIVERED); }
 constexpr ChannelUserOps bearerOps{
