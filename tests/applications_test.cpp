@@ -455,6 +455,8 @@ TEST(Applications, StandInTheMenuWhileTheyLive) {
         EXPECT_EQ(app.post("launchers/v0?uid=map", launcher("Map")), "2.04 launchers/v0/map");
         EXPECT_EQ(app.post("launchers/v0?uid=selection", launcher("X")), "4.00 UID not provided");
         EXPECT_EQ(app.post("launchers/v0?uid=x"), "4.00 Label cannot be empty");
+        EXPECT_EQ(app.post("launchers/v0?uid=x", launcher("M\xE1p")),
+                  "4.00 pb_Launcher decoding error");
         app.observe(SELECTION);
 
         user_Chooses("Applications/Map");

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdio>
+#include <cstring>
 #include <optional>
 
 #include "pers/interface/functionMessages.h"
@@ -120,11 +121,19 @@ bool isUid(std::string_view uid) {
            std::ranges::all_of(uid, fits);
 }
 
+// The menu shows its label.
+bool decode(api_Launcher* launcher, CoapBytes payload) {
+    size_t characters;
+    return pbw_Decode(launcher, payload) &&
+           baseLib_TextCharCount(&characters, TEXT_CODEC_UTF8,
+                                 {launcher->label, strlen(launcher->label)}) == TEXT_OK;
+}
+
 ApiResult api_LauncherCreateRequest(const ApiQuery& query, ApiAnswer& answer) {
     const std::string_view uid = api_QueryText(query, "uid=");
     if (!isUid(uid)) return api_Refuse(COAP_BAD_REQUEST, "UID not provided");
     api_Launcher in{};
-    if (!pbw_Decode(&in, query.request.payload)) return refuseMalformed();
+    if (!decode(&in, query.request.payload)) return refuseMalformed();
     if (!*in.label) return api_Refuse(COAP_BAD_REQUEST, "Label cannot be empty");
     if (const Launcher* known = find(uid)) {
         locate(*known, answer);
@@ -152,7 +161,7 @@ ApiResult api_LauncherCreateRequest(const ApiQuery& query, ApiAnswer& answer) {
 ApiResult refresh(const ApiQuery& query) {
     Launcher& launcher = *find(query.member);
     api_Launcher in{};
-    if (!pbw_Decode(&in, query.request.payload)) return refuseMalformed();
+    if (!decode(&in, query.request.payload)) return refuseMalformed();
     launcher.endMs = osClock_Milliseconds() + LIFE_MS;
     if (self.openCursors > 0) return refuseWhileOpen();
     if (*in.label) baseLib_StrlcpyUtf8(launcher.label, in.label, sizeof launcher.label);
