@@ -32,6 +32,7 @@ constexpr struct {
     {"675(", "blocks of a packet whose header was lost, behind one that has fewer"},
     {"724(",
      "a site that still asks about a computer's registration after the radio has begun anew"},
+    {"844(", "somebody who talks over a bearer before he has answered"},
     {"925(", "a terminal that goes away, so that its queue overflows"},
     {"1245(", "an application that wants RTS and CTS on a port without such lines"},
     {"1410(", "an application that has the serial port which Bluetooth needs"},
