@@ -177,6 +177,7 @@ TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeI
             user_Waits(2000);
             EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
         };
+        if (site.system.system == SIM_DMR) site.type("habit lateEntry on");
         site.meets({talker, member});
     });
 }

@@ -139,7 +139,7 @@ bool meansThisRadio(const DmrMsg& message, const DmrGrant& grant) {
 
 void routeGrant(const DmrMsg& message) {
     const auto& grant = dmrMsg_Fields<DmrGrant>(message);
-    if (!meansThisRadio(message, grant)) return dmrIdle_OnOthersGrant(grant);
+    if (!meansThisRadio(message, grant)) return;
     if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }

@@ -197,8 +197,7 @@ constexpr SignallingOps dmrCall_ops{
     .pair = dmrTch_SetInterruptOptions,
     .checkAddress = dmrPos_LevelAbove2AndOver99,
     .notice = setGroupSet,
-    .groupChosen =
-        [](TrunkAddress group) { osMsg_Call<dmrIdle_ReturnToLeftCall>(TASK_ID_CP, group); },
+    .groupChosen = [](TrunkAddress group) { osMsg_Call<dmrIdle_OnGroupChosen>(TASK_ID_CP, group); },
 };
 
 void dmrCall_Release() { queued<DMR_PROC_RELEASE, release>(); }

@@ -20,15 +20,11 @@ namespace {
 
 enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
-constexpr uint32_t CHOICE_SETTLES_MS = 1000;  // until then PTT begins a call of his own
-
-void forgetLeftCall(TimeoutHolder*);
-void returnToLeftCall(TimeoutHolder*);
+void forgetLeftCall(TimeoutHolder* hold);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
     TimeoutHolder hold{.callback = forgetLeftCall};
-    TimeoutHolder choice{.callback = returnToLeftCall};  // of the group that it is for
     uint32_t helpedGroup;  // whom this radio no longer calls for help; 0: none
     bool withdraws;        // its call for help, of which the site still tells everybody
     bool siteMissedEnd;    // of that call
@@ -36,9 +32,8 @@ constinit struct {
 
 // --- Grants
 
-void forgetLeftCall(TimeoutHolder*) {
-    baseLib_TimeoutCancel(&self.hold);
-    baseLib_TimeoutCancel(&self.choice);
+void forgetLeftCall(TimeoutHolder* hold) {
+    baseLib_TimeoutCancel(hold);
     self.leftCall.reset();
 }
 void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_LeftGroupSeconds() * 1000u); }
@@ -53,13 +48,6 @@ void offer(const DmrGrant& grant) {
     forgetLeftCall(&self.hold);
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
-}
-
-// Choosing has ended the call, but not because he didn't want to hear it.
-void returnToLeftCall(TimeoutHolder*) {
-    const std::optional<DmrGrant> call = self.leftCall;
-    forgetLeftCall(&self.hold);
-    if (call && dmrCall_GetPhase() == DMR_CALL_INACTIVE && mayJoin(*call)) offer(*call);
 }
 
 void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
@@ -421,21 +409,12 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK
 void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     if (!grant.isGroupCall) return;
     if (hunt_LeftGroupSeconds() == 0) return;
-    forgetLeftCall(&self.hold);
     self.leftCall = grant;
     holdLeftCall();
 }
 
-void dmrIdle_ReturnToLeftCall(TrunkAddress group) {
-    baseLib_TimeoutCancel(&self.choice);
-    if (self.leftCall && self.leftCall->target == group.value) {
-        baseLib_TimeoutArm(&self.choice, CHOICE_SETTLES_MS);
-    }
-}
-
-void dmrIdle_OnOthersGrant(const DmrGrant& grant) {
-    const bool isItsChannel = self.leftCall && self.leftCall->channelHandle == grant.channelHandle;
-    if (isItsChannel && self.leftCall->target != grant.target) forgetLeftCall(&self.hold);
+void dmrIdle_OnGroupChosen(TrunkAddress group) {
+    if (self.leftCall && self.leftCall->target == group.value) forgetLeftCall(&self.hold);
 }
 
 void dmrIdle_ForgetLeftHelp() {

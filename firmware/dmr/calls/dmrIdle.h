@@ -24,7 +24,7 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 
 // The user has left this call, and isn't drawn in again while the site repeats its grant.
 void dmrIdle_RememberGroupCall(const DmrGrant& grant);
-void dmrIdle_ReturnToLeftCall(TrunkAddress group);  // that he has chosen
-void dmrIdle_OnOthersGrant(const DmrGrant& grant);
+// Choosing may have ended its call, but not because he didn't want to hear it.
+void dmrIdle_OnGroupChosen(TrunkAddress group);
 void dmrIdle_ForgetLeftHelp();  // he has called somebody since, maybe because of it
 bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant);
