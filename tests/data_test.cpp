@@ -33,6 +33,8 @@ TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
         {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
         {{{}, {"s0500002001Hello"}}, 1500, {HAS_HELLO, ARRIVED, ""}},
         {{{"s050000200*All"}}, 1500, {"", "r14010FF sAll", "r14010FF sAll"}},
+        {{{"s0500002002K"}}, 1500, {ARRIVED, "r14000FF sK", ""}},
+        {{{"s0500002002On my way"}}, 1500, {ARRIVED, "r14000FF sOn my way", ""}},
         {{{"s0F00002009Hello"}}, 10000, {"", "", ""}},
         {{{HELLO}}, 400, {"e005 p1D0", "", ""}},  // while another is under way
         {{{"s0500002003" + usual}}, 1500, {ARRIVED, "", "r14000FF s" + usual}},

@@ -101,8 +101,10 @@ bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     return true;
 }
 
+// Whatever begins with a letter is text, however short.
 bool asksForPosition(std::string_view payload) {
-    if (payload.empty() || (payload[0] & SDM_POSITION_IS_REPORT)) return false;
+    constexpr uint8_t IS_LETTER = 0x40;
+    if (payload.empty() || (payload[0] & (SDM_POSITION_IS_REPORT | IS_LETTER))) return false;
     return payload.size() == 1 ||
            (payload.size() == 1 + sizeof(DataAddress) && (payload[0] & SDM_POSITION_WITH_HEADER));
 }
