@@ -249,6 +249,21 @@ TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
     });
 }
 
+TEST(Emergency, SoonOpensItsMicrophoneAgainWhereOthersHaveTalkedOverItsUser) {
+    onRadio(nullptr, [] {
+        constexpr SceneChannel SIMPLEX{1};
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        panel_Do("talk off");
+        sim_RunFor(2000);
+        scene_Silence(SIMPLEX);
+        EXPECT_TRUE(sim_TransmitsWithin(1000));
+    });
+}
+
 TEST(Emergency, FollowsItsRequests) {
     constexpr auto countDown = [] {
         osMsg_PostCall(TASK_ID_PERS, [] {

@@ -8,6 +8,7 @@
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyChannel.h"
+#include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
@@ -124,6 +125,7 @@ void dataMode_OnStart() {
     if (!self.channelBusy && nowMs - self.freedMs > SAME_CARRIER_MS) self.busyMs = nowMs;
     self.channelBusy = true;
     emergRepeat_OnChannelBusy();
+    emergencyCycle_OnChannelBusy();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);
 }
 void dataMode_OnEnd() {

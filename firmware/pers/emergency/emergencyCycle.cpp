@@ -50,6 +50,7 @@ constinit struct {
     uint8_t stepUser = CHANNEL_USER_NONE;
     bool keyTalks;
     uint64_t awaitsKeySinceMs;
+    uint64_t talkedToMs;  // with a key
     void (*onStart)();
     SoftTimer* pauseTimer;
     SoftTimer* transmitTimer;
@@ -257,7 +258,10 @@ void emergencyCycle_RequestPause(bool forgetsUser) {
 }
 
 void emergencyCycle_Resume() {
-    if (std::exchange(self.keyTalks, false)) emergencyTurn_OnSpeechEnded();
+    if (std::exchange(self.keyTalks, false)) {
+        self.talkedToMs = osClock_Milliseconds();
+        emergencyTurn_OnSpeechEnded();
+    }
     if (self.state == CYCLE_AWAITS_KEY) {
         if (osClock_Milliseconds() - self.awaitsKeySinceMs < SPEECH_MS) {
             self.state = CYCLE_STARTED;
@@ -269,6 +273,18 @@ void emergencyCycle_Resume() {
     if (self.state != CYCLE_PAUSED) return;
     if (emergency_Setting(emergency_endsAfterTalk)) return emergencyCycle_Finish();
     emergencyCycle_EndTransmit(false);
+}
+
+// Without a repeater, others who are heard right behind his speech have talked over it. So he waits
+// for no answer.
+void emergencyCycle_OnChannelBusy() {
+    constexpr uint32_t NO_ANSWER_MS = 250;
+    const ChannelEntry channel = emergency_Record().channel;
+    const bool isCovered = osClock_Milliseconds() - self.talkedToMs < NO_ANSWER_MS;
+    if (self.state != CYCLE_LISTENS || !isCovered) return;
+    if (!dbGet_IsDmrChannel(channel) && dbGet_IsSimplex(channel)) {
+        emergencyTurn_IsLater(self.pauseTimer);
+    }
 }
 
 void emergencyCycle_OnStepDoneA(uint8_t user) { onStepDone(user); }

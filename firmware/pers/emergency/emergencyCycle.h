@@ -12,6 +12,7 @@ void emergencyCycle_Close();
 
 void emergencyCycle_RequestPause(bool forgetsUser);  // somebody talks with a key
 void emergencyCycle_Resume();
+void emergencyCycle_OnChannelBusy();  // others have begun, or are heard again
 
 void emergencyCycle_OnStepDoneA(uint8_t user);  // a tone has been sent
 void emergencyCycle_OnStepDoneB(uint8_t user);  // the identity
