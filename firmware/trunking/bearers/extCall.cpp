@@ -182,9 +182,10 @@ void setPhase(TracedCallPhase phase) {
 
 void leaveSession(ExtCallState former) {
     dropGrant();
-    const bool isLimited =
-        self.endReason == EXT_END_NO_SERVICE || self.endReason == EXT_END_TALKED_TOO_LONG;
-    const bool mayGoOn = isLimited && extAddr_IsGroupLike(self.current.party.scheme);
+    const bool isForced = self.endReason == EXT_END_NO_SERVICE ||
+                          self.endReason == EXT_END_TALKED_TOO_LONG ||
+                          self.endReason == EXT_END_PREEMPTED;
+    const bool mayGoOn = isForced && extAddr_IsGroupLike(self.current.party.scheme);
     const bool comesBack = mayGoOn && !self.current.originatedHere;
     if (former == EXT_CALL_OFFERED) {
         api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,

@@ -102,9 +102,8 @@ uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* curre
     if (party != PARTY_GROUP && party != PARTY_MARKED_GROUP) return RANK_NONE;
     const uint32_t plain = RANK_GROUP + session.priorityLevel;
     if (!current) return session.emergency ? RANK_GROUP_EMERGENCY : plain;
-    if (session.emergency && !current->emergency && hunt_EmergencyInterrupts()) {
-        return RANK_GROUP_EMERGENCY;
-    }
+    if (current->emergency) return RANK_NONE;
+    if (session.emergency && hunt_EmergencyInterrupts()) return RANK_GROUP_EMERGENCY;
     const PartyClass held = extAddr_PartyClass(current->party);
     if (party != PARTY_MARKED_GROUP || held == PARTY_MARKED_GROUP) return RANK_NONE;
     if (held != PARTY_UNIT) return plain;
