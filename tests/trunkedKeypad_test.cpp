@@ -569,6 +569,16 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
     });
 }
 
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupFromAListThatHasNoUseForIt) {
+    atBothSites([](const Site& site) {
+        site.meets({[](TrunkedRadio&) {
+            user_Chooses("My contacts");
+            EXPECT_SHOWN("No contacts yet");
+            talk();
+        }});
+    });
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
     System withZone = DMR;
     withZone.home = "City";

@@ -21,6 +21,7 @@ constexpr uint32_t LIST_ANSWER_MS = 3000;
 constinit struct {
     PwWindow* asked;  // gets the message in hand
     bool taken;
+    bool leavesTalkKey;
 } self{};
 
 // Its tone is posted, and the levels that it asks for close.
@@ -88,6 +89,7 @@ void onKey(PwWindow* window, uint32_t value) {
         screen_Close(window);
     } else if (key == UI_KEY_TALK) {  // the user wants to talk, unless the page knows better
         const bool taken = page.hasRows && page_CallCallback(window, PAGE_TALK_KEY) != ANSWER_NONE;
+        self.leavesTalkKey = !taken;
         if (!taken) screen_ScheduleRefresh();
     } else if (key == UI_KEY_RIGHT && page.hasRows && screen_LabelBIsSet(window)) {
         // The key's own tone sounds even after the tone of a refusal.
@@ -359,6 +361,8 @@ ScreenPage& page_Get(const PwWindow* window) {
 const PageRow& page_SelectedRow(const PwWindow* window) {
     return page_Get(window).rows[page_Get(window).selRow];
 }
+
+bool page_LeavesTalkKey() { return std::exchange(self.leavesTalkKey, false); }
 
 bool page_Chooses(PageRequest request) {
     return request == PAGE_RIGHT_KEY || (request == PAGE_TALK_KEY && uiState_IsTrunked());
