@@ -358,10 +358,10 @@ TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
         ScriptedRadio port;
         enter(port);
         port.type(stream);
-        sim_RunUntil(11000);
+        sim_RunUntil(12'500);
         EXPECT_EQ(std::exchange(port.written, ""), "a+++b");
         port.type("+++");
-        sim_RunUntil(14000);
+        sim_RunUntil(15'500);
         EXPECT_EQ(port.written, "\r.");
         EXPECT_EQ(port.ask("q81"), "q08012001");
     };
@@ -372,8 +372,10 @@ TEST(TransparentData, CarriesAnyBytesBothWaysUntilTheEscape) {
         EXPECT_EQ(std::exchange(port.written, ""), stream);
         port.type("a");
         sim_RunFor(500);
-        port.type("+++b");
-        sim_RunUntil(14000);
+        port.type("+++");  // no escape: the pause before it is too short
+        sim_RunFor(2500);
+        port.type("b");
+        sim_RunUntil(15'500);
     };
     sim_Fleet({{first}, {second}});
 }
