@@ -1189,6 +1189,32 @@ TEST(Emergency, IsHeardAgainBehindAColleagueWhoHasTalkedIntoItsMicrophone) {
     sim_Fleet({{callsForHelpAt(6000, "g020002")}, {callsForHelpAt(6100, "g020002")}, {answers}});
 }
 
+// Whoever answers at once talks before that microphone opens.
+TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
+    const SimSite repeater("repeater");
+    for (const char* channel : {"g020001", "g020002"}) {
+        SCOPED_TRACE(channel);
+        const auto victim = [&] {
+            SimController port;
+            startOn(port, channel);
+            sim_RunUntil(6000);
+            port.send("f20");
+            sim_RunUntil(9000);
+            EXPECT_NE(scene_Heard(), "nothing");
+            sim_RunUntil(12'000);
+        };
+        const auto answers = [&] {
+            SimController port;
+            startOn(port, channel);
+            simDmr_Talk(7500, 10'000);
+            sim_RunUntil(11'500);
+            EXPECT_NE(scene_Heard(), "nothing");
+            sim_RunUntil(12'000);
+        };
+        sim_Fleet({{victim}, {answers}});
+    }
+}
+
 // On a direct channel nobody else can have covered his words.
 TEST(Emergency, OthersInNeedAreHeardSoonWhereTheOneWhoTalksIsLostOnADirectChannel) {
     constexpr uint32_t IS_LOST_MS = 12'000, HEARD_MS = 15'500;

@@ -144,7 +144,8 @@ bool emergencyTurn_IsLater(SoftTimer* timer) {
     self.waitedMs = 0;
     self.hasSpoken = false;
     self.yieldMs = speechYieldMs(false);
-    if (isOnDmr() && !emergencyTurn_AreOthersInNeed()) return false;
+    const bool isAlone = !emergencyTurn_AreOthersInNeed() && !emergencyTurn_DoOthersTalk();
+    if (isOnDmr() && isAlone) return false;
     osTimer_Start(timer, isOnDmr() ? 1 : LOOK_MS + baseLib_Random(LOOK_SPREAD_MS));
     return true;
 }
@@ -163,7 +164,8 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs) {
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
     const uint32_t others = emergencyTurn_OthersInNeed();
     if (isOnDmr()) {
-        if (others == 0) return emergencyTurn_GivesWay(timer, turnMs);
+        // Whoever has answered his alarm at once is heard first, and then he is.
+        if (others == 0) return emergencyTurn_DoOthersTalk() && waitOnce(timer, STEP_MS, turnMs);
         if (emergencyTurn_DoOthersTalk()) self.latestMs = osClock_Milliseconds();
         return !isOwnTurn() && waitOnce(timer, STEP_MS, (others + 2) * turnMs);  // with answers
     }
