@@ -1,12 +1,13 @@
 // An outside bearer has up to three groups' calls at once, some of them for help, which begin and
 // end at any moment. The radio is in one for as long as there is one, and stays with whoever needs
-// help.
+// help. Its user's own call for help comes before them all.
 #include <algorithm>
 #include <random>
 
 #include "platform/osClock.h"
 #include "settings/systems.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
@@ -15,6 +16,8 @@
 namespace {
 
 constexpr uint32_t EVENTS = 60, SETTLED_MS = 6000, CONNECTED = 200, OVER = 487;
+constexpr char HELP[] = "emergency/v0/intent";
+constexpr uint32_t HEARD_MS = 1500;
 constexpr size_t MOST_CALLS = 3;
 
 struct GroupCall {
@@ -25,6 +28,7 @@ struct GroupCall {
 struct Scene {
     std::mt19937 chance;
     bool helpInterrupts;
+    SimApplication app{};
     SimBearer bearer{};
     std::vector<GroupCall> calls{};
     uint32_t lastId = 100;
@@ -37,6 +41,16 @@ struct Scene {
                simPanel_Text().c_str());
     }
 
+    void list() {
+        std::string all;
+        for (const GroupCall& each : calls) {
+            const std::string entry =
+                example_Encode(api_SessionRef{true, each.id, true, CONNECTED});
+            all += "\x0A" + std::string(1, static_cast<char>(entry.size())) + entry;
+        }
+        bearer.resources["voice/sessions"] = {205, all};
+        bearer.changed("voice/sessions");
+    }
     void show(const GroupCall& call, uint32_t progress) {
         api_SessionInfo info = {.has_progress = true,
                                 .progress = progress,
@@ -54,18 +68,9 @@ struct Scene {
         bearer.codes[path + "/membership"] = 204;
         bearer.changed(path);
 
-        std::string list;
-        for (const GroupCall& each : calls) {
-            const std::string entry =
-                example_Encode(api_SessionRef{true, each.id, true, CONNECTED});
-            list += "\x0A" + std::string(1, static_cast<char>(entry.size())) + entry;
-        }
-        bearer.resources["voice/sessions"] = {205, list};
-        bearer.changed("voice/sessions");
-        note((progress == OVER ? "over: "
-              : call.isForHelp ? "help in "
-                               : "call of ") +
-             std::to_string(call.group));
+        list();
+        note(std::to_string(call.group) + (call.isForHelp ? ", help: " : ": ") +
+             std::to_string(progress));
     }
     void begin() {
         constexpr uint32_t groups[] = {101, 102, 301, 302};
@@ -96,6 +101,19 @@ struct Scene {
         helped = isHelping ? id : 0;
     }
 
+    // None of these calls comes first.
+    void callForHelp() {
+        note("HELP");
+        bearer.lines.clear();
+        app.put(HELP);
+        EXPECT_NE(bearer.await("talk", HEARD_MS), 0u);
+        app.del(HELP);
+        EXPECT_NE(bearer.await("call over"), 0u);
+        helped = 0;
+        list();
+        sim_RunFor(SETTLED_MS);
+    }
+
     void play() {
         sim_RunFor(3000);
         bearer.join();
@@ -113,6 +131,7 @@ struct Scene {
             if (any(3) != 0) continue;
             sim_RunFor(SETTLED_MS);
             look();
+            if (any(4) == 0) callForHelp();
         }
         sim_NewErrors();
     }

@@ -10,6 +10,7 @@
 #include "trunking/bearers/extCfg.h"
 #include "trunking/bearers/extOffer.h"
 #include "trunking/bearers/extQueue.h"
+#include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/huntFlags.h"
 #include "trunking/system/huntRecord.h"
 
@@ -162,7 +163,8 @@ void extSession_SelectPending() {
     // is being left would count as taken up.
     if (extQueue_IsAwaiting(EXT_JOB_DIAL_ANSWER) || extQueue_IsAwaiting(EXT_JOB_LEFT))
         return extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
-    if (extCall_IsSuspended() || extOffer_IsHeld() || hunt_GetStatusBit1()) return;
+    const bool needsHelp = emerg_IsActive() && !emerg_WasOnlyStatus();  // his own call comes next
+    if (extCall_IsSuspended() || extOffer_IsHeld() || hunt_GetStatusBit1() || needsHelp) return;
     const CallControlRecord* current = extCall_GetCurrent();
     const ExtSessionEntry* best = nullptr;
     uint32_t bestRank = RANK_NONE;
