@@ -355,6 +355,25 @@ TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
                simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
+TEST(DmrCalls, AScanGoesOnThoughItsRadioHasATextForWhoeverOthersTalkTo) {
+    const auto scans = [] {
+        startWatching();
+        sim_RunUntil(5000);
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, "Hello");
+        sim_RunUntil(14'000);
+        scene_Carrier(REPEATER, -60);
+        sim_RunFor(3000);
+        EXPECT_EQ(scene_Heard(), "Repeater") << simPanel_Text();
+    };
+    const auto talks = [] {
+        sim_RunUntil(3500);
+        SimController().ask("d72003");
+        simDmr_Talk(4000, 18'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, watchWithPriority),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 // Its receiver would look at the priority channel before its turn to acknowledge.
 TEST(DmrCalls, AScanWithAPriorityChannelAcknowledgesAnAlarm) {
     const auto looksOften = [](Personality& pages) {

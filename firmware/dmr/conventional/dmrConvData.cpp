@@ -129,9 +129,11 @@ void awaitTurnAgain() {
     awaitTurn();
 }
 
+// A scan would stand still meanwhile, and hear nobody elsewhere.
 bool mayComeLater() {
     const bool isRepeatable = self.transmission.kind == DMR_PDU_IP && !self.isSentOnce;
-    return isRepeatable && !self.isAborted && !dmrConv_IsFreeForUs();
+    const bool keepsScan = convScan_IsNotIdle() && !dmrConv_HasCall();
+    return isRepeatable && !self.isAborted && !keepsScan && !dmrConv_IsFreeForUs();
 }
 
 void onSent(DmrJobResult result) {
