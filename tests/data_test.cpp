@@ -3,6 +3,7 @@
 
 #include "cp/transmit/txRequest.h"
 #include "pers/channel/cpSend.h"
+#include "pers/channel/userChannel.h"
 #include "pers/interface/textMessages.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
@@ -52,6 +53,19 @@ TEST(ShortData, IsNotAcknowledgedByTheAnswerToSomebodyElse) {
         {{{}, {}, {"s0500002002Hi"}}, 2000, {"", "r14000FF sHi", ARRIVED}},
         {{}, 7000, {"p1D0"}},
         {{{HELLO}}, 1500, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
+// Nobody has that number, and the radio would wait for 10 s.
+TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
+    const std::string toNobody = "s0F00002009Hello", alarm = "r021100912346 p00";
+    const ScriptDeed anotherChannel = [] { EXPECT_EQ(pers_GetUserChannel(), ChannelEntry{3}); };
+    sim_PlayScript({
+        {{{toNobody}}, 1500, {}},
+        {{{"g3"}}, 1000, {"p1D0"}},
+        {{{anotherChannel, "g5"}, {"g5"}}, 1000, {}},
+        {{{toNobody}}, 1500, {}},
+        {{{}, {"f20"}}, 3000, {alarm, "p03"}},
     });
 }
 

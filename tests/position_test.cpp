@@ -525,6 +525,13 @@ TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
         sim_Fleet({tracking([run = turnsAt(ms)](ScriptedRadio&) { run(); }, reports)});
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, turnsAt(ms), reports)});
     }
+    const auto reportsToNobody = [reports](Personality& pages) {
+        reports(pages);
+        pages.set(gps_acknowledged, 0, 0, 1);
+        for (uint32_t i = 0; i < 8; i++) pages.set(gps_identity, 0, i, "00002009"[i]);
+    };
+    const auto turnsBehindIt = [run = turnsAt(2000)](ScriptedRadio&) { run(); };
+    sim_Fleet({tracking(turnsBehindIt, reportsToNobody)});
 }
 
 constexpr uint32_t DRIVES_MS = 60'000, STANDS_MS = 40'000, BEGINS_MS = 2000;

@@ -14,6 +14,7 @@
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/interface/callMessages.h"
+#include "pers/messages/dataRequest.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/tables.h"
@@ -410,12 +411,18 @@ bool svc_Arbitrate() {
 
 void arbitrateAgain() { svc_Arbitrate(); }
 
+// On an analog channel it may have gone out, and only wait for its answer.
+void endMessage() {
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
+}
+
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless
 // he wants to talk there.
 void endMessageForChoice() {
     constexpr uint32_t ANSWERED_WITHIN_MS = 2000;
     const uint64_t ageMs = osClock_Milliseconds() - current()->startMs;
-    if (ageMs >= ANSWERED_WITHIN_MS) return osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    if (ageMs >= ANSWERED_WITHIN_MS) return endMessage();
     dmrConv_PostAbortCoveredData();
     if (!self.untilAnswered) {
         self.untilAnswered =
@@ -652,7 +659,7 @@ bool pers_HurryChannelChoice() {
     }
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
-    if (pers_IsMessage(kind)) osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL);
+    if (pers_IsMessage(kind)) endMessage();
     return pers_IsMessage(kind) || pers_IsChannelChoice(kind) || kind == SERVICE_NONE;
 }
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {

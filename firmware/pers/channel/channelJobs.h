@@ -145,7 +145,7 @@ constexpr bool pers_IsChannelChoice(ServiceKind serviceKind) {
            serviceKind == SERVICE_SCAN_END;
 }
 constexpr bool pers_IsMessage(ServiceKind serviceKind) {
-    return serviceKind == SERVICE_STATUS ||
+    return serviceKind == SERVICE_STATUS || serviceKind == SERVICE_SERIAL_MESSAGE ||
            (serviceKind >= SERVICE_TEXT && serviceKind <= SERVICE_POSITION_PERIODIC) ||
            (serviceKind >= SERVICE_DMR_ALERT && serviceKind <= SERVICE_DMR_UNINHIBIT);
 }

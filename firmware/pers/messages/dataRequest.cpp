@@ -86,9 +86,18 @@ void tellNoChannel(void* data) {
     tell(static_cast<const Report*>(data)->ops.result, DATAREQ_WITHOUT_CHANNEL);
 }
 
+// A report that nobody acknowledges holds up neither calls nor a choice of the user's.
+ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
+    if (pers_IsReceivedCall(newcomer)) osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
+    const bool mayEnd = pers_IsMessage(pers_CurrentServiceKind());
+    if (mayEnd && pers_IsChannelChoice(newcomer)) return pers_ArbitrateForMessage(newcomer);
+    return ARBITRATE_WAIT;
+}
+
 constexpr ServiceHandlers reportService = {
     .start = dataReq_Start,
     .end = [](Requester, void* data, uint32_t) { tellNoChannel(data); },
+    .arbitrate = arbitrate,
     .rejected = [](Requester, void* data) { tellNoChannel(data); },
 };
 

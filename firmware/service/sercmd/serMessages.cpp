@@ -76,6 +76,8 @@ constexpr ServiceHandlers messageService = {
         [](Indication indication, void*) {
             return indication == INDICATION_TEXT_OVER ? INDICATION_ACCEPTED : INDICATION_IGNORED;
         },
+    .arbitrate = [](bool, ServiceKind newcomer,
+                    void*) { return pers_ArbitrateForMessage(newcomer); },
     .rejected = [](Requester, void*) { tellRefused(); },
     .releaseData =
         [](void*) {
