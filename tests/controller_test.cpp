@@ -202,6 +202,19 @@ TEST(Controller, BreaksNoAlarmOff) {
     }));
 }
 
+// Its PTT takes over from the microphone that the call for help has opened for ten seconds.
+TEST(Controller, TalksOnInACallForHelp) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimController port;
+        port.ask("f20", 8000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        port.ask("f91", 4000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        port.ask("f90", 1000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+    }));
+}
+
 TEST(Controller, IsToldTheBurstsThatItWantsLogged) {
     const auto talkTwice = [] {
         simDmr_Talk(2800, 4000);

@@ -253,7 +253,17 @@ SerResult serCmd_ParamRequest1C5B(SerCmdLink&, Value value) {  // hears all (mon
     return SER_DONE;
 }
 
-SerResult serCmd_ParamNotice2837(SerCmdLink&, Value value) {  // PTT
+// PTT. In a call for help only the radio's own key takes over the microphone that is open at times.
+SerResult serCmd_ParamNotice2837(SerCmdLink&, Value value) {
+    constexpr uint32_t TALK_KEY = 0;
+    const bool isKeyDown = self.heldKeys >> TALK_KEY & 1;
+    const bool usesKey =
+        value.number == 1 ? serCmd_EmergencyState() != SER_NO_EMERGENCY : isKeyDown;
+    if (usesKey) {
+        pers_EndSerialTalk();
+        serCmd_SendKey(TALK_KEY, value.number == 1);
+        return SER_DONE;
+    }
     pers_PostFor({4, REQUESTER_SERIAL.host}, SerialKey{.pressed = value.number});
     return SER_DONE;
 }
