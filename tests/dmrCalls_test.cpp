@@ -1507,6 +1507,30 @@ TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 03"), 2u) << air;
 }
 
+// A repeater repeats the end of the call meanwhile.
+TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
+    const SimSite repeater("repeater");
+    for (const bool isAnswered : {false, true}) {
+        SCOPED_TRACE(isAnswered);
+        const auto calls = [] {
+            SimController().ask("d72002");
+            simDmr_Talk(3000, 4000);
+            sim_RunUntil(6200);
+            simPanel_Press("left");
+            sim_RunUntil(7000);
+            EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
+            simDmr_Talk(7000, 9000);
+        };
+        const auto called = [=] {
+            if (isAnswered) simDmr_Talk(4500, 5500);
+            EXPECT_TRUE(simDmr_HearsAt(8500));
+        };
+        const auto colleague = [] { EXPECT_TRUE(simDmr_HearsAt(8500)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls), simDmr_Radio(SIM_DMR_REPEATER, called),
+                   simDmr_Radio(SIM_DMR_REPEATER, colleague)});
+    }
+}
+
 TEST(DmrCalls, WhoLeavesACallAmidItsAnswerHearsItToTheEndAndMayCallAnotherUnit) {
     for (const bool callsAnother : {false, true}) {
         SCOPED_TRACE(callsAnother);

@@ -279,7 +279,7 @@ void dmrConv_CallTrackingInit() {
     self.state = NO_CALL;
     self.call = self.own = {};
     self.talker = self.inNeed = 0;
-    self.selectionHeld = self.hasChosen = self.hasSpeechKey = false;
+    self.selectionHeld = self.hasSpeechKey = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
 }
@@ -291,6 +291,7 @@ void dmrConv_CallTrackingStop() {
     // PERS also shows a call that PTT was to begin.
     if (!self.saved) dmrConv_EndCall(self.own.destination != 0);
     if (self.audible) setAudible(false);
+    self.hasChosen = false;
 }
 
 void dmrConv_SaveRestoreCall(LookNotice notice) {
@@ -451,12 +452,13 @@ void dmrConv_PostSelectPartner(uint32_t unit, bool held) {
 }
 void dmrConv_PostEndCall() { osMsg_Call<dmrConv_Resume>(TASK_ID_CP); }
 // Else PTT would go on answering the call, though the display names the channel's group. Whoever
-// needs help is answered all the same.
+// needs help is answered all the same. The channel may be about to begin anew, and its repeater
+// still tells of the call then.
 void dmrConv_PostLeaveCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
-        if (!dmrConv_IsRunning() || self.call.priority == DMR_PRIORITY_EMERGENCY) return;
+        if (self.call.priority == DMR_PRIORITY_EMERGENCY) return;
         self.hasChosen = true;
-        if (self.state == OUR_HANG) dmrConv_EndCall(false);
+        if (dmrConv_IsRunning() && self.state == OUR_HANG) dmrConv_EndCall(false);
     });
 }
 void dmrConv_PostConfirmCall() {
