@@ -76,11 +76,7 @@ struct Life {
         fflush(stdout);
     }
 
-    bool isTalking() {
-        constexpr uint32_t TALKING = 3;
-        const auto talk = example_Decode<api_TalkStatus>(bearer.resources["voice/talk"].payload);
-        return bearer.sessionId != 0 && talk.state == TALKING;
-    }
+    bool isTalking() { return bearer.sessionId != 0 && bearer.hearsRadio(); }
 
     void untilRestart() {
         const char* partner = system == SIM_DMR ? "dmr-unit:9001" : "mpt-1343:41";

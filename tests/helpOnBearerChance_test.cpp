@@ -167,9 +167,7 @@ struct Scene {
         return carriesHelp(bearer) || carriesHelp(other) || (callsHimself && isTold);
     }
     bool carriesHelp(SimBearer& one) const {
-        const auto talk = example_Decode<api_TalkStatus>(one.resources["voice/talk"].payload);
-        constexpr uint32_t TALKING = 3;
-        return one.sessionId != 0 && one.session.emergency && talk.state == TALKING &&
+        return one.sessionId != 0 && one.session.emergency && one.hearsRadio() &&
                std::string(one.session.called.uri[0]).ends_with("-group:" + group());
     }
 

@@ -31,19 +31,7 @@ struct Scene {
     uint32_t heardMs = 0;  // the one in need, at a stretch
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
-    void note(const std::string& what) {
-        if (sim_Asked("DIARY", 0) == 0) return;
-        for (const std::string& line : std::exchange(bearer.lines, {}))
-            printf("%11s %s\n", "", line.c_str());
-        printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
-               simPanel_Text().c_str());
-        fflush(stdout);
-    }
-    bool isTalking() {
-        const auto talk = example_Decode<api_TalkStatus>(bearer.resources["voice/talk"].payload);
-        constexpr uint32_t TALKING = 3;
-        return talk.state == TALKING;
-    }
+    void note(const std::string& what) { bearer.writeDiary(what); }
 
     void letColleague(bool talk) {
         note(talk ? "a colleague talks" : "and is silent");
@@ -65,8 +53,8 @@ struct Scene {
             if (std::exchange(sessionId, bearer.sessionId) != bearer.sessionId &&
                 isColleagueTalking)
                 bearer.type("talk on");
-            if (isTalking()) colleagueMs = std::max(colleagueMs, nowMs + 250 + any(600));
-            heardMs = isTalking() && bearer.session.emergency ? heardMs + STEP_MS : 0;
+            if (bearer.hearsRadio()) colleagueMs = std::max(colleagueMs, nowMs + 250 + any(600));
+            heardMs = bearer.hearsRadio() && bearer.session.emergency ? heardMs + STEP_MS : 0;
             const bool waits = !isColleagueTalking && bearer.session.emergency && !talksOver;
             if (nowMs >= colleagueMs && bearer.sessionId != 0 && !waits)
                 letColleague(!isColleagueTalking);
@@ -82,12 +70,12 @@ struct Scene {
         note("answers");
         panel_Do("talk on");
         uint32_t ms = 0;
-        for (; ms < ANSWERS_MS && !isTalking(); ms += STEP_MS) converse(STEP_MS);
+        for (; ms < ANSWERS_MS && !bearer.hearsRadio(); ms += STEP_MS) converse(STEP_MS);
         EXPECT_LT(ms, ANSWERS_MS) << "isn't heard";
         converse(any(3000));
         note("has answered");
         panel_Do("talk off");
-        for (ms = 0; ms < ANSWERS_MS && isTalking(); ms += STEP_MS) converse(STEP_MS);
+        for (ms = 0; ms < ANSWERS_MS && bearer.hearsRadio(); ms += STEP_MS) converse(STEP_MS);
         EXPECT_LT(ms, ANSWERS_MS) << "goes on";
     }
 
@@ -96,7 +84,7 @@ struct Scene {
         note("calls");
         panel_Do("talk on");
         sim_RunFor(2000);
-        EXPECT_TRUE(isTalking());
+        EXPECT_TRUE(bearer.hearsRadio());
         panel_Do("talk off");
         sim_RunFor(1000);
     }

@@ -25,23 +25,11 @@ struct Scene {
     SimApplication app{};
     SimBearer bearer{};
 
-    void note(const std::string& what) {
-        if (sim_Asked("DIARY", 0) == 0) return;
-        for (const std::string& line : std::exchange(bearer.lines, {}))
-            printf("%11s %s\n", "", line.c_str());
-        printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
-               simPanel_Text().c_str());
-        fflush(stdout);
-    }
+    void note(const std::string& what) { bearer.writeDiary(what); }
 
-    bool isTalking() {
-        const auto talk = example_Decode<api_TalkStatus>(bearer.resources["voice/talk"].payload);
-        constexpr uint32_t TALKING = 3;
-        return talk.state == TALKING;
-    }
     uint32_t awaitTalk(bool talks) {
         uint32_t ms = 0;
-        for (; ms < HEARD_MS && isTalking() != talks; ms += 50) sim_RunFor(50);
+        for (; ms < HEARD_MS && bearer.hearsRadio() != talks; ms += 50) sim_RunFor(50);
         return ms;
     }
 
@@ -180,7 +168,7 @@ struct Scene {
         note("silent after " + std::to_string(ms));
         EXPECT_LT(ms, HEARD_MS) << "goes on";
         sim_RunFor(3000);  // a wish that was lost is repeated, and given back
-        EXPECT_FALSE(isTalking());
+        EXPECT_FALSE(bearer.hearsRadio());
     }
 
     void play(uint32_t lossPercent) {

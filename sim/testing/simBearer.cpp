@@ -9,6 +9,8 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "sim/sim.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -185,6 +187,19 @@ void SimBearer::leadIntoOthersCall(const std::string& dialled) {
         session.incoming = false;
         resources["voice/sessions/" + std::to_string(sessionId)].payload = example_Encode(session);
     };
+}
+
+bool SimBearer::hearsRadio() {
+    constexpr uint32_t TALKING = 3;
+    return example_Decode<api_TalkStatus>(resources["voice/talk"].payload).state == TALKING;
+}
+
+void SimBearer::writeDiary(const std::string& what) {
+    if (sim_Asked("DIARY", 0) == 0) return;
+    for (const std::string& line : std::exchange(lines, {})) printf("%11s %s\n", "", line.c_str());
+    printf("%8u %s | %s\n", static_cast<unsigned>(osClock_Milliseconds()), what.c_str(),
+           simPanel_Text().c_str());
+    fflush(stdout);
 }
 
 std::string SimBearer::printed(uint32_t afterMs) {

@@ -20,6 +20,9 @@ struct SimBearer : ExampleBearer {
     // From now on a dial that is printed so does, since others are in such a call already.
     void leadIntoOthersCall(const std::string& dialled);
 
+    bool hearsRadio();                         // its user talks
+    void writeDiary(const std::string& what);  // for DIARY=1, behind its lines since the last time
+
     std::string printed(
         uint32_t afterMs = 1500);  // its lines since the last time: "talk, talk over"
     // Lets the radio run until such a line has come, and gives the time that it took; 0: it hasn't.
