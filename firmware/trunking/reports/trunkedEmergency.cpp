@@ -283,6 +283,7 @@ void startCycleTimer(uint32_t ms) {
 }
 
 void startTurn() {
+    self.turns.begunMs = osClock_Milliseconds();
     if (tcfg_Read(trunkEmergency_listenSeconds) != 0)
         startCycleTimer(tcfg_Read(trunkEmergency_talkSeconds) * 1000);
 }
@@ -484,7 +485,6 @@ void enterTransmit() {
     const bool listens = tcfg_Read(trunkEmergency_listenSeconds) != 0;
     if (listens && (!talks || self.turns.first != FIRST_TALKS)) return endTransmitting();
     self.turns.isDue = false;
-    self.turns.begunMs = osClock_Milliseconds();
     startTurn();
     key(TRUNK_KEY_DOWN);
     audioAcc_Select();
