@@ -36,6 +36,7 @@ TEST(ShortData, ReachesItsAddressAndIsAcknowledged) {
         {{{"s050000200*All"}}, 1500, {"", "r14010FF sAll", "r14010FF sAll"}},
         {{{"s0500002002K"}}, 1500, {ARRIVED, "r14000FF sK", ""}},
         {{{"s0500002002On my way"}}, 1500, {ARRIVED, "r14000FF sOn my way", ""}},
+        {{{"s0500002002912345678"}}, 1500, {ARRIVED, "r14000FF s912345678", ""}},
         {{{"s0F00002009Hello"}}, 10000, {"", "", ""}},
         {{{HELLO}}, 400, {"e005 p1D0", "", ""}},  // while another is under way
         {{{"s0500002003" + usual}}, 1500, {ARRIVED, "", "r14000FF s" + usual}},

@@ -31,14 +31,13 @@ void tellCp(uint16_t id, uint8_t value = 0) {
 
 enum Taker : uint8_t { TAKER_NOBODY, TAKER_POSITIONS, TAKER_USER };
 Taker takerOf(const ShortMessage& message) {
-    constexpr uint8_t NOT_IN_POSITIONS = 0x70;  // of their first byte
     const SdmCode code = message.head.code;
     if (code.type() == SDM_POSITION || code.type() == SDM_SENTENCE) {
         return persMsgOpt_TakesTypedPositions() ? TAKER_POSITIONS : TAKER_NOBODY;
     }
     if (code.value != 0) return TAKER_USER;
     if (persMsgOpt_UntypedMayBePosition()) {
-        const bool isText = !message.text().empty() && (message.payload[0] & NOT_IN_POSITIONS);
+        const bool isText = !message.text().empty() && !sdm_ConcernsPositions(message.text());
         return isText ? TAKER_USER : TAKER_POSITIONS;
     }
     return persMsgOpt_UntypedIsMessage() ? TAKER_USER : TAKER_NOBODY;

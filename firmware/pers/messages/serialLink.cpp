@@ -101,10 +101,8 @@ bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     return true;
 }
 
-// Whatever begins with a letter is text, however short.
 bool asksForPosition(std::string_view payload) {
-    constexpr uint8_t IS_LETTER = 0x40;
-    if (payload.empty() || (payload[0] & (SDM_POSITION_IS_REPORT | IS_LETTER))) return false;
+    if (!sdm_ConcernsPositions(payload) || (payload[0] & SDM_POSITION_IS_REPORT)) return false;
     return payload.size() == 1 ||
            (payload.size() == 1 + sizeof(DataAddress) && (payload[0] & SDM_POSITION_WITH_HEADER));
 }

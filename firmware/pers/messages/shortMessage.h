@@ -61,6 +61,11 @@ enum : uint8_t {
     SDM_POSITION_WITH_HEADER = 0x08,  // of a question: eight bytes follow
     SDM_POSITION_IS_REPORT = 0x80,
 };
+// Its first byte is no character then.
+constexpr bool sdm_ConcernsPositions(std::string_view payload) {
+    constexpr uint8_t IN_CHARACTERS = 0x60;
+    return !payload.empty() && !(payload[0] & IN_CHARACTERS);
+}
 
 struct MessageOrigin {
     bool byDmr;
