@@ -25,14 +25,14 @@ struct Place {
     const char* unit;
     unsigned first;
     const char* group;
-    bool isSecond;  // in its zone
+    const char* elsewhere;  // where the selector leads to another channel or group
 };
 constexpr Place places[] = {
-    {nullptr, {}, 12, "analog-unit:", 2001, nullptr, true},
-    {nullptr, {}, SIM_DMR_DIRECT, "dmr-unit:", 2001, "dmr-group:101"},
-    {"repeater", {}, SIM_DMR_REPEATER, "dmr-unit:", 2001, "dmr-group:101", true},
-    {"dmr", SIM_DMR, 0, "dmr-unit:", 2001, "dmr-group:101"},
-    {"mpt", SIM_MPT, 0, "mpt-1343:", 40, "mpt-1343:90"},
+    {nullptr, {}, 12, "analog-unit:", 2001, nullptr, "selector 3"},
+    {nullptr, {}, SIM_DMR_DIRECT, "dmr-unit:", 2001, "dmr-group:101", "selector 2"},
+    {"repeater", {}, SIM_DMR_REPEATER, "dmr-unit:", 2001, "dmr-group:101", "selector 2"},
+    {"dmr", SIM_DMR, 0, "dmr-unit:", 2001, "dmr-group:101", "selector 3"},
+    {"mpt", SIM_MPT, 0, "mpt-1343:", 40, "mpt-1343:90", "selector 3"},
 };
 
 struct Text {
@@ -78,11 +78,25 @@ struct Person {
         underWay.clear();
     }
     void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
+    // At a site only his terminal gets those that his call log has no room for.
+    bool isLogFull(unsigned who) const {
+        constexpr unsigned LOG_HOLDS = 8;
+        unsigned texts = 0;
+        for (const Told& writer : std::span(told, PEOPLE)) {
+            texts += std::count_if(writer.text, writer.text + writer.texts, [&](const Text& text) {
+                return text.to == who || text.to == TO_GROUP;
+            });
+        }
+        return at.system && texts >= LOG_HOLDS;
+    }
     void write() {
         Told& own = told[self];
         if (!underWay.empty() || own.texts == MOST_TEXTS) return;
         const unsigned to =
             at.group && any(5) == 0 ? TO_GROUP : (self + 1 + any(PEOPLE - 1)) % PEOPLE;
+        for (unsigned who = 0; who < PEOPLE; who++) {
+            if ((to == who || to == TO_GROUP) && isLogFull(who)) return;
+        }
         std::string words = "T" + std::to_string(self) + "." + std::to_string(own.texts) + ".";
         if (any(3) == 0) words.resize(20 + any(60), 'x');
         const std::string answer = app.sendText(addressOf(to).c_str(), words);
@@ -115,9 +129,9 @@ struct Person {
     }
     void lookElsewhere() {
         note("> looks at another channel");
-        panel_Do("selector 3");
+        panel_Do(at.elsewhere);
         wait(any(3000));
-        panel_Do(at.isSecond ? "selector 2" : "selector 1");
+        panel_Do("selector 1");
     }
     void act() {
         const uint32_t deed = any(12);
