@@ -532,6 +532,31 @@ TEST(Bearers, WhoeverCallsForHelpWithPttDownIsHeardAgainAfterOthers) {
     });
 }
 
+TEST(Bearers, WhoeverLiesOnPttInNeedIsHeardAgainThoughANoticeOfTheLastCallWasLate) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        ExampleAnswer& shown = bearer.resources["radio"];
+        auto status = example_Decode<api_RadioStatus>(shown.payload);
+        status.transmitting = false;  // of the call before
+        shown.payload = example_Encode(status);
+        bearer.changed("radio");
+        sim_RunFor(200);
+        panel_Do("talk on");
+        sim_RunFor(500);
+        bearer.type("talk on");
+        EXPECT_TRUE(bearer.await("talk over"));
+        sim_RunFor(3000);
+        bearer.type("talk off");
+        EXPECT_TRUE(bearer.await("talk", 3000));
+        panel_Do("talk off");
+        app.del("emergency/v0/intent");
+        sim_RunFor(3000);
+    });
+}
+
 TEST(Bearers, WhoeverCallsForHelpMayTalkOverATelephone) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

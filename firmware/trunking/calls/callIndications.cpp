@@ -345,8 +345,10 @@ void callMgr_OnServiceNotice(InterruptNotice notice) {
         TALK_NOT_NOW,         TALK_INTERRUPT_NOT_OFFERED, TALK_INTERRUPT_NOT_ALLOWED,
         TALK_INTERRUPT_FAILED};
     static_assert(std::size(codes) == INTERRUPT_FAILED + 1);
-    if (notice == INTERRUPT_BY_OTHER)
+    if (notice == INTERRUPT_BY_OTHER) {
+        emerg_OnTransmitterOff();
         return pers_PostRequest1c72(REQUESTER_UI, TransmitNotice{.on = TRANSMIT_OVER});
+    }
     if (notice == INTERRUPT_CALL_OVER) return;
     pers_PostFor(REQUESTER_UI, TalkProgress{.code = codes[notice]});
     // The user has kept the key down all the time.
