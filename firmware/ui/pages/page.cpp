@@ -21,7 +21,6 @@ constexpr uint32_t LIST_ANSWER_MS = 3000;
 constinit struct {
     PwWindow* asked;  // gets the message in hand
     bool taken;
-    bool leavesTalkKey;
 } self{};
 
 // Its tone is posted, and the levels that it asks for close.
@@ -89,8 +88,12 @@ void onKey(PwWindow* window, uint32_t value) {
         screen_Close(window);
     } else if (key == UI_KEY_TALK) {  // the user wants to talk, unless the page knows better
         const bool taken = page.hasRows && page_CallCallback(window, PAGE_TALK_KEY) != ANSWER_NONE;
-        self.leavesTalkKey = !taken;
-        if (!taken) screen_ScheduleRefresh();
+        if (taken) return;
+        screen_ScheduleRefresh();
+        if (uiState_IsTrunked() && uiMode_Is0()) {  // there it is the home screen that calls
+            screen_FlushPendingRefresh();
+            Pw_SendKey(window->root, PW_EVENT_KEY, value);
+        }
     } else if (key == UI_KEY_RIGHT && page.hasRows && screen_LabelBIsSet(window)) {
         // The key's own tone sounds even after the tone of a refusal.
         if (page_CallCallback(window, PAGE_RIGHT_KEY) != ANSWER_USED) uiEvt_PostEvent5();
@@ -361,8 +364,6 @@ ScreenPage& page_Get(const PwWindow* window) {
 const PageRow& page_SelectedRow(const PwWindow* window) {
     return page_Get(window).rows[page_Get(window).selRow];
 }
-
-bool page_LeavesTalkKey() { return std::exchange(self.leavesTalkKey, false); }
 
 bool page_Chooses(PageRequest request) {
     return request == PAGE_RIGHT_KEY || (request == PAGE_TALK_KEY && uiState_IsTrunked());

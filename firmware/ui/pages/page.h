@@ -75,7 +75,6 @@ void page_Close(PwWindow* page);                    // now, or when it is no lon
 ScreenPage& page_Get(const PwWindow* page);
 const PageRow& page_SelectedRow(const PwWindow* page);
 bool page_Chooses(PageRequest request);  // the right soft key; on a trunked system the talk key too
-bool page_LeavesTalkKey();               // once: a page has had no use for it, and closes
 void page_SetRowText(PageRow& row, const char* text, const char* rightPart = nullptr);
 
 template <class Message>

@@ -68,9 +68,6 @@ void onTalkKey(const KeyEvent& event) {
         if (leavesTalkKeyToHome(screen_GetTopWindow())) screen_FlushRefresh();
     }
     send(PW_EVENT_KEY, event);
-    if (!page_LeavesTalkKey() || !uiState_IsTrunked() || !uiMode_Is0()) return;
-    screen_FlushRefresh();
-    send(PW_EVENT_KEY, event);
 }
 
 void onPress(const KeyEvent& event) {
