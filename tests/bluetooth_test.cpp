@@ -424,3 +424,20 @@ TEST(Bluetooth, ALostDeviceDoesNotKeepTheUserFromAnother) {
         EXPECT_EQ(paired(), "Headset Laptop* ");
     }));
 }
+
+TEST(Bluetooth, ASpareHeadsetTakesThePlaceOfTheFormerOneForGood) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        BtPeer spare = *btPeers_Find("Headset");
+        spare.name = "Spare";
+        spare.address++;
+        btPeers_All().push_back(spare);
+        choose("Headset");
+        air_PutTestCarrier(440'100'000, -700, 0);
+        sim_RunFor(2000);
+        panel("bt away Headset", 2000);
+        choose("Spare");
+        panel("bt near Headset", 15'000);
+        EXPECT_EQ(paired(), "Headset Spare* ");
+        EXPECT_TRUE(btPeers_Find("Spare")->hasAudio);
+    }));
+}

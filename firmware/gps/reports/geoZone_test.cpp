@@ -168,6 +168,18 @@ TEST(GeoZone, LeavesTheUserHisChannelWhenThePositionIsLostForAMoment) {
     }));
 }
 
+TEST(GeoZone, KeepsItsChannelForAsLongAsTheRadioIsThere) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CHANNEL, 2}});
+    map.pages.set(options_autoZone, 0, 0, 1);
+    map.pages.set(options_zoneHoldSeconds, 0, 0, 10);
+    map.pages.set(options_startZoneValue, 0, 0, 1);
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        EXPECT_EQ(driveTo(1, 1), "on 2");
+        EXPECT_EQ(driveTo(1, 1, 30'000), "on 2");
+    }));
+}
+
 TEST(GeoZone, LeavesTheAnswersToAnApplicationsTextsAlone) {
     Map map;
     map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 99}});
@@ -188,9 +200,13 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
         unsigned calls = 0;
         sim_OverhearPers([&](const TaskMessageBody& body) {
             if (auto* call = sim_As<DirectoryCallRequest>(body)) {
-                calls++;
-                pers_PostFor(pers_RequesterOf(*call),
-                             SendOutcome{.outcome = CALL_FAILED, .value = CALL_NO_ANSWER});
+                const Requester requester = pers_RequesterOf(*call);
+                if (++calls % 2 != 0) {
+                    pers_PostFor(requester,
+                                 SendOutcome{.outcome = CALL_FAILED, .value = CALL_NO_ANSWER});
+                } else {
+                    pers_PostFor(requester, JobNotice{.result = {JOB_FAILED, JOB_NOT_ANSWERED}});
+                }
             }
         });
         driveTo(1, 1, 26'000);
