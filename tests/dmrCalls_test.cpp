@@ -1021,6 +1021,38 @@ TEST(DmrCalls, ATextAmidTheCallOfOthersWaitsForItsEnd) {
     }
 }
 
+TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
+    const auto writes = [] {
+        SimApplication app;
+        SimController port;
+        sim_RunUntil(15'000);
+        for (const char* words : {"Help him", "Hurry"}) {
+            const std::string sent = app.sendText("dmr-unit:2002", words);
+            sim_RunFor(2000);
+            EXPECT_TRUE(app.text(sent).starts_with("delivered")) << sent;
+            port.ask("s0500002002Go");
+            sim_RunFor(2000);
+        }
+        EXPECT_EQ(simPanel_Text().find("Emergency call"), 0u) << simPanel_Text();
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(25'000);
+        const std::string heard = port.heard();
+        const size_t first = heard.find("sGo");
+        EXPECT_NE(first, std::string::npos) << heard;
+        EXPECT_NE(heard.find("sGo", first + 1), std::string::npos) << heard;
+    };
+    const auto callsForHelp = [] {
+        sim_RunUntil(4000);
+        simPanel_Hold("emergency", 1500);
+        sim_RunUntil(8000);
+        simPanel_Hold("emergency", 1500);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, reads),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+}
+
 TEST(DmrCalls, ATextComesThoughSomebodyBeginsToSpeakAsItIsAskedFor) {
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         SCOPED_TRACE(channel);

@@ -161,8 +161,9 @@ struct Person {
             waitUntil(ms);
         }
         waitUntil(CLEARS_MS);
-        // Beneath a colleague's call for help texts wait until he has seen to it.
-        for (int i = 0; i < 12 && isTold(); i++) simPanel_Press("left");
+        // Only on DMR channels do texts go out while a colleague's call for help is still shown.
+        const bool textsWait = at.system || !at.group;
+        for (int i = 0; i < 12 && textsWait && isTold(); i++) simPanel_Press("left");
         waitUntil(IS_OVER_MS);
         sim_OverhearPers([](const TaskMessageBody&) {});
         EXPECT_EQ(underWay, "") << "nobody says how it went";

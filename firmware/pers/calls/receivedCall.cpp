@@ -346,5 +346,6 @@ bool rxCall_IsAccepted() { return self.state == RX_CALL_ACCEPTED; }
 bool rxCall_RingsOn() { return self.state == RX_CALL_PRESENTED && self.noAutoClose; }
 bool rxCall_NoAutoClose() {
     self.noAutoClose = true;
+    if (self.state == RX_CALL_PRESENTED) svc_OnShownCallSilent();
     return self.state == RX_CALL_PRESENTED;
 }

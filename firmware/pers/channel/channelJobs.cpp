@@ -9,6 +9,7 @@
 #include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
@@ -386,10 +387,58 @@ bool nest(Service* newcomer) {
     return svc_StartNext();
 }
 
+// --- Texts beneath a received call in which nobody talks: it may be shown for a minute yet
+
+bool isText(const Service& service) {
+    return service.serviceKind == SERVICE_TEXT || service.serviceKind == SERVICE_SERIAL_MESSAGE;
+}
+
+// The radio is there already, and no scan takes it away.
+bool isOnDmrChannel(ChannelEntry channel) {
+    CurrentActivityInfo info;
+    ChannelEntry wanted;
+    return dbGet_IsDmrChannel(channel) && dbGet_IsChannel(channel, &wanted) &&
+           pers_IsHeadActiveOnTarget() && pers_FillCurrentEntry(&info) && !info.isScan &&
+           info.channel == wanted;
+}
+
+bool hasPlaceBeneath() {
+    const Service& shown = *current();
+    const bool isSilent = rxCall_RingsOn() || !callFlag_IsActive();
+    if (!pers_IsReceivedCall(shown.serviceKind) || !isSilent) return false;
+    if (shown.starting || shown.indicationTaken || shown.ending) return false;
+    if (self.level == 0) return true;
+    const Service* below = self.levels[0];
+    return self.level == 1 && below && isText(*below) && below->indicationTaken;
+}
+
+// From then on it is as if the call had come while the text was under way. The next text takes its
+// place, and holds the channel as it did. Statuses wait until the display is free.
+bool startBeneath() {
+    if (!current() || !hasPlaceBeneath()) return false;
+    Service** end = self.queue + self.queued;
+    Service** first = std::find_if(self.queue, end, [](const Service* service) {
+        return isText(*service) || !pers_IsMessage(service->serviceKind);
+    });
+    if (first == end || !isText(**first) || !isOnDmrChannel((*first)->channel)) return false;
+    Service* text = dequeue(static_cast<uint8_t>(first - self.queue));
+    if (self.level == 0) {
+        self.levels[++self.level] = self.levels[0];
+    } else {
+        text->channelSlot = self.levels[0]->channelSlot;
+        svc_Free(self.levels[0]);
+    }
+    self.levels[0] = text;
+    start(text);
+    return true;
+}
+void svc_StartBeneath() { startBeneath(); }
+
 bool svc_Arbitrate() {
     Service* newcomer = next();
     if (!newcomer) return false;
     if (!current()) return true;
+    if (startBeneath()) return true;
     const uint8_t rank = rowOf(*newcomer).rank;
     if (rank < rowOf(*current()).rank && rank != 2) return true;
     const ArbitrateAnswer answer = svc_AskCurrent(*newcomer);
@@ -568,6 +617,8 @@ bool pers_RaiseIndication(Indication indication) {
     return true;
 }
 
+void svc_OnShownCallSilent() { osMsg_Call<svc_StartBeneath>(TASK_ID_PERS); }
+
 void pers_TellService(ServiceKind serviceKind, Indication indication) {
     if (pers_CurrentServiceKind() == serviceKind) {
         pers_RaiseIndication(indication);
@@ -576,6 +627,7 @@ void pers_TellService(ServiceKind serviceKind, Indication indication) {
     for (Service* service : std::span(self.levels, self.level)) {
         if (service && service->serviceKind == serviceKind) service->indicationTaken = true;
     }
+    osMsg_Call<svc_StartBeneath>(TASK_ID_PERS);
 }
 
 void svc_OnTransmitterFree() {
@@ -609,7 +661,7 @@ bool pers_IsMessageUnderWay() {
     return pers_IsMessage(shown) ||
            (pers_IsReceivedCall(shown) &&
             std::ranges::any_of(std::span(self.levels, self.level), [](const Service* below) {
-                return below && pers_IsMessage(below->serviceKind);
+                return below && pers_IsMessage(below->serviceKind) && !below->indicationTaken;
             }));
 }
 ChannelEntry pers_CurrentServiceTarget() { return current() ? current()->channel : ENTRY_NONE; }

@@ -116,6 +116,7 @@ bool pers_RaiseIndication(Indication indication);
 void pers_TellService(ServiceKind serviceKind, Indication indication);
 void svc_EndCurrent(uint32_t result);
 void svc_OnTransmitterFree();
+void svc_OnShownCallSilent();                        // it rings on, and texts go out beneath it
 void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended
 
 ServiceKind pers_CurrentServiceKind();

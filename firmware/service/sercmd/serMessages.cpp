@@ -20,7 +20,7 @@ namespace {
 enum BlockState : uint8_t { BLOCK_IDLE, BLOCK_OPENS, BLOCK_WRITTEN, BLOCK_READY };
 
 constinit struct {
-    bool hasMessage;  // also while it waits for its turn
+    bool messageWaits;  // for its turn
     bool sendsMessage;
     BlockState block;
     bool isAbandoned;  // the connection, before it was open
@@ -64,33 +64,33 @@ constexpr DataReqOps messageOps = {
 
 void startMessage(void* data) {
     const Message& message = *static_cast<const Message*>(data);
+    self.messageWaits = false;
     self.sendsMessage = true;
     const std::string_view bytes(message.bytes, message.length);
     if (!dataReq_SendFromSerial(message.typed, message.leadIn, bytes, messageOps)) failMessage();
 }
 
+void refuseWaiting() {
+    self.messageWaits = false;
+    tellRefused();
+}
+
 constexpr ServiceHandlers messageService = {
     .start = startMessage,
-    .end = [](Requester, void*, uint32_t) { tellRefused(); },
+    .end = [](Requester, void*, uint32_t) { refuseWaiting(); },
     .filter =
         [](Indication indication, void*) {
             return indication == INDICATION_TEXT_OVER ? INDICATION_ACCEPTED : INDICATION_IGNORED;
         },
     .arbitrate = [](bool, ServiceKind newcomer,
                     void*) { return pers_ArbitrateForMessage(newcomer); },
-    .rejected = [](Requester, void*) { tellRefused(); },
-    .releaseData =
-        [](void*) {
-            self.hasMessage = false;
-            return true;
-        },
+    .rejected = [](Requester, void*) { refuseWaiting(); },
 };
 
 SerResult serCmd_SendMessage(const SerCmdLink& link, bool typed, std::string_view payload) {
     constexpr size_t LEAD_IN_DIGITS = 2, TYPE_DIGITS = 3;
     if (!link.normalOperation || !sdl_IsEnabled()) return SER_NOT_AVAILABLE;
-    const bool waits = self.hasMessage && pers_CurrentServiceKind() != SERVICE_SERIAL_MESSAGE;
-    if (waits || serCmd_IsDataPending() || !dataReq_IsReady()) return SER_NOT_NOW;
+    if (self.messageWaits || serCmd_IsDataPending() || !dataReq_IsReady()) return SER_NOT_NOW;
     const auto leadIn = serPayload_Hex(payload, 0, LEAD_IN_DIGITS);
     if (!leadIn) return SER_BAD_VALUE;
     serCmd_WithdrawDataPath();
@@ -103,7 +103,7 @@ SerResult serCmd_SendMessage(const SerCmdLink& link, bool typed, std::string_vie
     const char* address = message->bytes + (typed ? TYPE_DIGITS : 0);
     const ChannelEntry channel =
         textMsg_ResolveChannel(0, address, radioSvc_QueryProviderValue16());
-    self.hasMessage = true;
+    self.messageWaits = true;
     pers_StartService(channel, SERVICE_SERIAL_MESSAGE, {4, REQUESTER_SERIAL.host}, message,
                       messageService);
     return SER_DONE;
