@@ -633,7 +633,7 @@ TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
     const auto second = [](TrunkedRadio&) {
         simDmr_At(2.5);
         buttons_Talk(true);
-        simDmr_At(2.6);
+        simDmr_At(3);
         EXPECT_TRUE(audioPage_Text().ends_with("an alert\n")) << "he is told that nobody hears him";
         simDmr_At(3.5);
         buttons_Talk(false);

@@ -157,6 +157,15 @@ TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllInAPause) {
         [](Personality& pages) { pages.set(numbering_callSeconds, GetParam().system, 0, 10); });
 }
 
+TEST_P(AtASite, WhoeverAnswersAtOnceIsHeardThoughTheOtherOneHasJustLetGo) {
+    const auto caller = [](TrunkedRadio& radio) {
+        talks(10'000, 12'000)(radio);
+        sim_RunUntil(14'000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+    };
+    sim_TrunkedFleet(GetParam().system, {caller, talks(12'100, 15'000)});
+}
+
 TEST_P(AtASite, ACallForTwoThatHasLastedForTooLongEndsInAPause) {
     for (const std::string kind : {"", "*9*"}) {  // the latter: of an emergency, with its own limit
         SCOPED_TRACE(kind);

@@ -21,6 +21,7 @@ namespace {
 
 constexpr uint32_t ONE_TALKER_MS = 130;
 constexpr uint32_t OTHER_BEGINS_MS = 200;
+constexpr uint32_t OTHER_ENDS_MS = 400;  // from his release on, to the end of what he has said
 constexpr uint32_t TALKER_ENDS_MS = 2000;
 constexpr uint32_t CHANNEL_FREE_MS = 60;
 constexpr uint32_t SETTLING_MS = 2000;
@@ -30,6 +31,7 @@ constexpr uint8_t IDLE_BURSTS_OF_FREE_SLOT = 8;
 enum OneTalker : uint8_t {
     ANYBODY_TALKS,
     OTHER_BEGINS,  // he can't be heard yet: PTT waits
+    OTHER_ENDS,    // perhaps: he is still heard after his release, and PTT waits
     OTHER_TALKS,
     THIS_RADIO_TALKS,
 };
@@ -143,13 +145,15 @@ bool isNextToTalk() {
 }
 
 void onOneTalkerOver(TimeoutHolder*) {
-    self.oneTalker = ANYBODY_TALKS;
+    const bool shouldHaveEnded = std::exchange(self.oneTalker, ANYBODY_TALKS) == OTHER_ENDS;
     if (!self.pttWaits || self.txRequestPending) return;
-    if (isNextToTalk()) {
+    if (!shouldHaveEnded && isNextToTalk()) {
         self.followsInterrupt = true;
         return letOneTalk(OTHER_BEGINS, OTHER_BEGINS_MS);
     }
     self.pttWaits = false;
+    const bool goesOn = shouldHaveEnded && dmrTch_State() == TCH_RECEIVE;
+    if (goesOn) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
     dmrTch_PttRequest(DMR_PTT_PRESS);
 }
 
@@ -162,6 +166,15 @@ bool mustProbe() {
 bool canInterrupt() {
     return dmrTch_State() == TCH_RECEIVE && dmrTrunkCfg_InterruptEnabled() && self.mayInterrupt &&
            dmrSys_ProtocolLevel() > 2 && !self.txRequestPending;
+}
+
+// Everybody waits for the same time, so that two begin together no more often than they press.
+// Those who need help take turns.
+bool mayBeHisTurn() {
+    const DmrGrant& call = dmrTch_Call();
+    const bool isSiteSilent = self.oneTalker == ANYBODY_TALKS || self.oneTalker == OTHER_ENDS;
+    return dmrTch_State() == TCH_RECEIVE && dmrTch_IsTransmitAllowed() && isSiteSilent &&
+           !call.emergency && !call.answersOwnHelp;
 }
 
 void pressAgain() {
@@ -339,6 +352,9 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
     } else if (ptt == DMR_PTT_PRESS && canInterrupt()) {
         self.pttWaits = true;
         dmrTch_InterruptRequest();
+    } else if (ptt == DMR_PTT_PRESS && mayBeHisTurn()) {
+        self.pttWaits = true;
+        letOneTalk(OTHER_ENDS, OTHER_ENDS_MS);
     } else if (dmrTch_State() < TCH_TX_START || dmrTch_State() > TCH_TX_ACTIVE) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
@@ -371,6 +387,7 @@ void dmrTch_SetInterruptOptions(bool enabled, bool givesWay) {
 }
 
 void dmrTch_ResetPermission() {
+    if (self.pttWaits) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
     baseLib_TimeoutCancel(&self.oneTalkerWindow);
     self.oneTalker = ANYBODY_TALKS;
     self.isPttDown = self.pttWaits = self.followsInterrupt = self.withdrawn = false;
