@@ -68,6 +68,12 @@ TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
         {{{toNobody}}, 1500, {}},
         {{{}, {"f20"}}, 3000, {alarm, "p03"}},
     });
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{toNobody}}, 1500, {}},
+        {{{}, {"d012345-12346"}}, 10'000, {"r00000FF12346 p1D0", "", "r00030FF12345-12346"}},
+        {{{"s0500002003Hi"}}, 500, {}},  // goes once the call is over
+    });
 }
 
 TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
