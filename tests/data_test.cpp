@@ -76,6 +76,19 @@ TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
     });
 }
 
+TEST(ShortData, WaitsWhileAColleagueTalksUnlessItsSenderLeavesTheChannel) {
+    sim_PlayScript({
+        {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
+        {{{HELLO}}, 3000, {}},
+        {{{}, {}, {"f90"}}, 4000, {ARRIVED, HAS_HELLO, "p08"}},
+        {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
+        {{{HELLO}}, 1000, {}},
+        {{{"g3"}}, 500, {"p02"}},
+        {{{"f91"}}, 500, {"p07"}},
+        {{{"f90"}, {}, {"f90"}}, 4000, {"p08", "", "p08"}},
+    });
+}
+
 TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
     const auto leadIn = [](Personality& pages) {
         pages.set(ports_leadIn, 0, 0, 60);

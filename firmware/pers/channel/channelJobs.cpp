@@ -473,6 +473,7 @@ void endMessageForChoice() {
     const uint64_t ageMs = osClock_Milliseconds() - current()->startMs;
     if (ageMs >= ANSWERED_WITHIN_MS) return endMessage();
     dmrConv_PostAbortCoveredData();
+    osMsg_Call<sdl_StopWaiting>(TASK_ID_PERS);
     if (!self.untilAnswered) {
         self.untilAnswered =
             osTimer_CreateFunction([] { osMsg_Call<arbitrateAgain>(TASK_ID_PERS); });

@@ -149,6 +149,7 @@ bool dataReq_SendFromSerial(bool typed, uint8_t leadIn, std::string_view bytes,
 }
 
 void dataReq_StopWaiting() {
+    sdl_StopWaiting();
     if (self.state == DATAREQ_AWAITING_ACK) acknowledge(false);
 }
 

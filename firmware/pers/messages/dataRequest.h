@@ -52,7 +52,8 @@ void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t le
 [[nodiscard]] bool dataReq_SendFromSerial(bool typed, uint8_t leadIn, std::string_view bytes,
                                           const DataReqOps& ops);
 
-void dataReq_StopWaiting();  // for an acknowledgement: it counts as missing
+// For the end of others' speech, or for an acknowledgement, which counts as missing.
+void dataReq_StopWaiting();
 
 // --- For the link
 

@@ -9,7 +9,9 @@
 #include "gps/reports/posReport.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
+#include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
@@ -19,6 +21,7 @@
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/links.h"
 #include "settings/position.h"
@@ -31,12 +34,23 @@ constexpr uint32_t ACK_DELAY_MS = 100;
 constexpr uint32_t USUAL_ACK_WAIT_MS = 2000;
 constexpr Requester REQUESTER_LINK = {3, 2};
 
+// Others' speech would cover a text, so it waits for a pause, after which those who wait begin one
+// by one. A carrier that stays for longer than the longest over may never end.
+constexpr uint32_t LONGEST_WAIT_MS = 28'000, LONGEST_OVER_MS = 25'000;
+constexpr uint32_t LOOK_MS = 60, PAUSE_MS = 500, SPREAD_MS = 2000;
+
 enum SdlAckState : uint8_t {
     SDL_DOWN,
     SDL_IDLE,
     SDL_ACK_DELAY,
     SDL_ACK_WAIT_CHANNEL,
     SDL_ACK_SENDING,
+};
+
+struct Transmission {
+    DataSendBlock block;
+    TransmitKind txKind;
+    uint32_t answerMs;  // 0: none is awaited
 };
 
 constinit struct {
@@ -51,6 +65,11 @@ constinit struct {
     bool busy;
     bool wantsAck;
     ShortMessage outgoing;
+
+    bool awaitsPause;
+    Transmission waiting;
+    uint64_t pauseMs, lastMs;  // it may go from here on, and until then
+    SoftTimer* look;
 
     SdlAckState state;
     bool viaActivity = true;
@@ -86,6 +105,46 @@ constexpr ChannelUserOps frameOps = {.refused = onFailed, .ended = onSent, .abor
 TransmitKind sdl_TxKindOf(SdlMode mode) {
     if (mode == SDL_BY_PORT) return TX_KIND_DATA;
     return mode == SDL_BY_USER ? TX_KIND_AUTOMATIC : TX_KIND_OWN_DATA;
+}
+
+void transmit(const Transmission& message) {
+    if (message.answerMs) dataReq_StartAckTimer(message.answerMs, self.outgoing.head.size);
+    self.busy = true;
+    sysman_SerialReports().pauseData();
+    cpReq_SendBlock40(0, frameOps, false, message.block, message.txKind, pers_AreBothFlagsSet());
+}
+
+bool isOverLong() { return dataMode_SinceMs() >= LONGEST_OVER_MS; }
+
+// Nothing is known of others for a moment, since the channel is entered anew for the message. A
+// scan would stand still meanwhile, and hear nobody elsewhere.
+bool mayHaveToWait(SdlMode mode) {
+    const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
+    return isWritten && !isOnDmr() && !persScan_IsActive() && !pers_AreBothFlagsSet() &&
+           dataMode_WasJustOn() && !isOverLong();
+}
+
+void lookForPause() {
+    if (!self.awaitsPause || osTimer_IsRunning(self.look)) return;
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (nowMs >= self.lastMs) return sdl_StopWaiting();
+    if ((dataMode_IsOn() && !isOverLong()) || pers_ChanUserAnyActive()) {
+        self.pauseMs = nowMs + PAUSE_MS + baseLib_Random(SPREAD_MS);
+    }
+    if (nowMs < self.pauseMs) return osTimer_Start(self.look, LOOK_MS);
+    self.awaitsPause = false;
+    transmit(self.waiting);
+}
+
+void awaitPause(const Transmission& message) {
+    if (!self.look) {
+        self.look = osTimer_CreateFunction([] { osMsg_Call<lookForPause>(TASK_ID_PERS); });
+    }
+    self.awaitsPause = true;
+    self.waiting = message;
+    self.pauseMs = 0;
+    self.lastMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
+    osTimer_Start(self.look, LOOK_MS);
 }
 
 bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
@@ -237,6 +296,7 @@ void sdl_SetLink(bool up) {
         if (self.state == SDL_DOWN) beIdle();
     } else {
         self.state = SDL_DOWN;
+        self.awaitsPause = false;
         dataReq_LinkDown();
     }
 }
@@ -257,7 +317,7 @@ bool sdl_SendRecord(const SdlSendRecord& record, bool mayBeLong) {
         onFailed(CHANNEL_USER_NONE, 0, TX_REFUSED_BAD_MESSAGE);
         return false;
     };
-    if (self.busy) return false;
+    if (self.busy || self.awaitsPause) return false;
     self.wantsAck = false;
     if (record.payload.size() > (mayBeLong ? SDM_MOST_BYTES : SDM_USUAL_BYTES)) return refuse();
     const auto size = static_cast<uint8_t>(sizeof(SdmHead) + record.payload.size());
@@ -265,24 +325,29 @@ bool sdl_SendRecord(const SdlSendRecord& record, bool mayBeLong) {
         .code = record.code, .size = size, .leadIn = record.leadIn, .address = record.address};
     std::ranges::copy(record.payload, self.outgoing.payload);
 
-    DataSendBlock block{.message = reinterpret_cast<const uint8_t*>(&self.outgoing),
-                        .messageSize = size,
-                        .leadMs = static_cast<uint16_t>(record.leadIn * SDM_LEAD_IN_UNIT_MS),
-                        .tailMs = dataLinkFe_TailMs(),
-                        .withChecksum = true};
+    Transmission message{.txKind = sdl_TxKindOf(record.mode)};
+    DataSendBlock& block = message.block;
+    block = {.message = reinterpret_cast<const uint8_t*>(&self.outgoing),
+             .messageSize = size,
+             .leadMs = static_cast<uint16_t>(record.leadIn * SDM_LEAD_IN_UNIT_MS),
+             .tailMs = dataLinkFe_TailMs(),
+             .withChecksum = true};
     if (isOnDmr()) {
         if (!addressOnDmr(record, &block)) return refuse();
     } else if (record.asks.ordinary && std::ranges::count(record.address, '*') == 0) {
         block.confirmed = true;
         const uint32_t waitMs =
             self.ackWaitSeconds ? self.ackWaitSeconds * 1000 : USUAL_ACK_WAIT_MS;
-        dataReq_StartAckTimer(block.leadMs + waitMs, size);
+        message.answerMs = block.leadMs + waitMs;
     }
     self.wantsAck = block.confirmed;
-    self.busy = true;
-    sysman_SerialReports().pauseData();
-    cpReq_SendBlock40(0, frameOps, false, block, sdl_TxKindOf(record.mode), pers_AreBothFlagsSet());
+    (mayHaveToWait(record.mode) ? awaitPause : transmit)(message);
     return true;
+}
+
+void sdl_StopWaiting() {
+    if (!std::exchange(self.awaitsPause, false)) return;
+    onFailed(CHANNEL_USER_NONE, 0, TX_REFUSED_BUSY);
 }
 
 bool sdl_SendBlock(uint8_t leadIn, std::string_view block, SdlMode mode) {

@@ -40,7 +40,8 @@ struct SdlSendRecord {
 // The address, then the payload; a text has one digit of format and two of type before them.
 [[nodiscard]] bool sdl_SendBlock(uint8_t leadIn, std::string_view block, SdlMode mode);
 [[nodiscard]] bool sdl_SendText(uint8_t leadIn, std::string_view text, SdlMode mode);
-bool sdl_IsSending();  // a message, or an acknowledgement
+bool sdl_IsSending();    // a message, or an acknowledgement
+void sdl_StopWaiting();  // for the end of others' speech: the message has failed
 
 // --- Receiving
 

@@ -199,6 +199,7 @@ void giveUp(const void* data, TextRefusal reason) {
     if (self.current == &context) {
         self.current = nullptr;
         self.completed = nullptr;
+        dataReq_StopWaiting();
     }
     textMsg_PostResult(context.requester, TEXT_REFUSED, reason);
     if (context.completed) context.completed();

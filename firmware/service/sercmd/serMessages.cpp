@@ -77,7 +77,12 @@ void refuseWaiting() {
 
 constexpr ServiceHandlers messageService = {
     .start = startMessage,
-    .end = [](Requester, void*, uint32_t) { refuseWaiting(); },
+    .end =
+        [](Requester, void*, uint32_t) {
+            if (!std::exchange(self.sendsMessage, false)) return refuseWaiting();
+            dataReq_StopWaiting();
+            tellRefused();
+        },
     .filter =
         [](Indication indication, void*) {
             return indication == INDICATION_TEXT_OVER ? INDICATION_ACCEPTED : INDICATION_IGNORED;
