@@ -499,6 +499,43 @@ TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {
                    SIM_DMR_DIRECT, [] { simDmr_Talk(14'000, 26'000); }, onSimplex)});
 }
 
+// Nobody is expected to answer a report, and the user talks to those whom he has heard.
+TEST(Position, AScanGoesOnBehindAReport) {
+    constexpr uint32_t REPORTS_S = 10;
+    for (const bool hasReportChannel : {false, true}) {
+        SCOPED_TRACE(hasReportChannel);
+        const auto reports = [&](Personality& pages) {
+            const uint32_t channel = recordOf(pages, "channel", "Tracking");
+            pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_S);
+            pages.set(channel_reportTo, channel, 0,
+                      hasReportChannel ? CHANNEL_REPORT_TO_REPORT_CHANNEL
+                                       : CHANNEL_REPORT_TO_THIS_CHANNEL);
+            pages.set(channel_reportChannel, channel, 0, SIMPLEX);
+            const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+            scene_SetMembers(pages, LIST_WATCH, {entry, REPEATER, SIMPLEX});
+        };
+        const auto scans = [&](ScriptedRadio&) {
+            pers_PostFor(REQUESTER_UI,
+                         ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+            sim_RunFor(1000);
+            while (!sim_TransmitsWithin(20)) {
+            }
+            EXPECT_EQ(scene_Transmits(), hasReportChannel ? "Simplex" : "Tracking");
+            sim_RunFor(1500);
+            if (hasReportChannel) {
+                buttons_Talk(true);
+                sim_RunFor(300);
+                EXPECT_EQ(scene_Transmits(), "Tracking");
+                return;
+            }
+            scene_Carrier(REPEATER);
+            sim_RunFor(1000);
+            EXPECT_EQ(scene_Heard(), "Repeater");
+        };
+        sim_Fleet({tracking(scans, reports)});
+    }
+}
+
 // Whoever turns the selector just as his radio reports talks where he has turned to.
 TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
     constexpr uint32_t REPORTS_S = 10, STEP_MS = 250;

@@ -9,6 +9,7 @@
 #include "cp/scan/scanRouting.h"
 #include "cp/scan/scanTrace.h"
 #include "cp/scan/scanVote.h"
+#include "gps/reports/posReport.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
@@ -962,7 +963,13 @@ void shuffleSettings(Personality& pages) {
     }
     if (chance(3) == 0) scene_SetMembers(pages, LIST_WATCH, {1, SCENE_INNER_LIST | LIST_VOTING, 3});
     pages.set(channel_busyLockout, SIMPLEX, 0, chance(2));
+    for (uint16_t channel = SIMPLEX; channel <= REGION_C; channel++) {
+        pages.set(channel_reportTo, channel, 0, chance(3));
+        pages.set(channel_reportChannel, channel, 0, anyChannel());
+    }
 }
+
+void report() { posReport_Request(nullptr, REPORT_PERIODIC, false); }
 
 void doAnything(SimController& port) {
     constexpr const char* commands[] = {"d012346-12345", "d1123", "f91", "f90", "f90"};
@@ -991,6 +998,8 @@ void doAnything(SimController& port) {
         case 11:
         case 12:
             return scene_Silence(anyChannel());
+        case 13:
+            return osMsg_Call<report>(TASK_ID_PERS);
     }
     buttons_Talk(chance(3) == 0);
 }

@@ -66,6 +66,7 @@ constinit struct {
 
     RadioUse use;
     Talk talk;
+    Talk talkBefore;  // this radio has transmitted
     bool inCall;
     bool held;    // by the user
     bool sticky;  // the user's channel doesn't let it go
@@ -724,7 +725,7 @@ void convScan_Select(ChannelEntry channel) {
 
 void convScan_GoTo(ChannelEntry channel) {
     if (isIdle()) return;
-    self.talk = TALK_NOW;
+    if (self.talk != TALK_NOW) self.talkBefore = std::exchange(self.talk, TALK_NOW);
     self.requested = convScanList_Find(channel);
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
@@ -735,6 +736,14 @@ void convScan_FreeChannel(bool hasTransmitted) {
     endTalk();
     convScan_PriorityTimerResume();
     convScan_DeferOrPost(hasTransmitted ? SCAN_EV_FREED : SCAN_EV_TX_REFUSED);
+}
+
+void convScan_FreeAfterReport() {
+    if (isHalted()) return;
+    if (self.talk != TALK_NONE) self.talk = self.talkBefore;
+    if (!self.stand.landing.exists()) clearLanding();
+    self.stand.talkBack = {};
+    convScan_FreeChannel(true);
 }
 
 void convScan_OnCall(bool begins) {

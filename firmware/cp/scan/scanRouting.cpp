@@ -30,7 +30,12 @@ struct Wishes {
     bool pass;
 };
 
-enum Freeing : uint8_t { FREEING_NONE, FREEING_AFTER_REFUSAL, FREEING_BY_PERS };
+enum Freeing : uint8_t {
+    FREEING_NONE,
+    FREEING_AFTER_REFUSAL,
+    FREEING_BY_PERS,
+    FREEING_AFTER_REPORT,
+};
 
 constinit struct {
     Wishes wishes;
@@ -81,7 +86,8 @@ void freeChannel(Freeing why) {
         return retryLater();
     }
     self.freeing = FREEING_NONE;
-    route<scanHold_CallEnded, convScan_FreeChannel>(why == FREEING_BY_PERS);
+    if (why == FREEING_AFTER_REPORT && !votes()) return convScan_FreeAfterReport();
+    route<scanHold_CallEnded, convScan_FreeChannel>(why != FREEING_AFTER_REFUSAL);
 }
 
 void onRetry(TimeoutHolder*) {
@@ -265,6 +271,7 @@ void convAdapt_OnDigitalCallOver() {
 bool convAdapt_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
 
 void convAdapt_PostGoTo(ChannelEntry channel) { osMsg_Call<goTo>(TASK_ID_CP, channel); }
+void convAdapt_PostFreeAfterReport() { osMsg_Call<freeChannel>(TASK_ID_CP, FREEING_AFTER_REPORT); }
 void convAdapt_PostSelect(ChannelEntry channel) {
     osMsg_Call<route<scanVote_Select, convScan_Select, ChannelEntry>>(TASK_ID_CP, channel);
 }

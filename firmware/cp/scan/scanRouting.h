@@ -62,4 +62,5 @@ bool convAdapt_HandleMessage(const TaskMessageBody& body);
 
 // Any task. The scan stops on the channel, or with 0xFFFF where it thinks best.
 void convAdapt_PostGoTo(ChannelEntry channel);    // to transmit; until CP_MSG_SCAN_FREE_CHANNEL
+void convAdapt_PostFreeAfterReport();             // or this, where nobody is to answer
 void convAdapt_PostSelect(ChannelEntry channel);  // while it is suspended

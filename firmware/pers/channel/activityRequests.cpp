@@ -253,7 +253,9 @@ void pers_ResolvePendingSelection(ChannelSelection result, ChannelEntry channel)
 void pers_CancelPendingSelection() {
     if (self.selection.pending && !self.selection.cancellable) return;
     pers_ResolvePendingSelection(SELECTION_CANCELLED, ACT_NO_TARGET);
-    if (isFreeScan(actList_Head())) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_FREE_CHANNEL);
+    if (!isFreeScan(actList_Head())) return;
+    if (pers_ChanHasOnlyReported()) return convAdapt_PostFreeAfterReport();
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_FREE_CHANNEL);
 }
 
 bool pers_IsSelectionPending(ChannelEntry* channel) {

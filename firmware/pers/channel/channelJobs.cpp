@@ -702,6 +702,11 @@ bool pers_IsDisplaceableServiceQueued() {
     return std::any_of(self.queue, self.queue + self.queued,
                        [](const Service* service) { return isDisplaceable(*service); });
 }
+bool pers_IsReportUnderWay() {
+    const ServiceKind kind = pers_CurrentServiceKind();
+    const bool isService = kind == SERVICE_POSITION_ASKED_FOR || kind == SERVICE_POSITION_PERIODIC;
+    return (isService || pers_ChanUserAnyActive()) && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
+}
 bool pers_RefusesChannelChoice() {
     return pers_ChanUserAnyBut(TX_KIND_OWN_DATA) && !pers_IsMessageUnderWay();
 }

@@ -155,5 +155,6 @@ constexpr bool pers_IsMessage(ServiceKind serviceKind) {
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);
 // Whether one waits for another choice, or for a message, which ends now.
 bool pers_HurryChannelChoice();
+bool pers_IsReportUnderWay();  // of the position, and nothing else
 // Somebody talks or calls. What the radio sends by itself, or as a message, is over soon.
 bool pers_RefusesChannelChoice();

@@ -36,6 +36,7 @@ constinit struct {
     ChannelUser users[CHANNEL_USERS];
     ChannelHooks hooks;
     GateState gate;
+    bool hasOnlyReported;
     uint8_t nextUser;                       // in turn: a late answer mustn't find somebody else
     uint8_t serialKey = CHANNEL_USER_NONE;  // who talks for the serial port
 } self{};
@@ -142,6 +143,8 @@ uint8_t pers_ChanUserAlloc(uintptr_t owner, const ChannelUserOps& ops) {
 
 void pers_ChanUserSetRequest(uint8_t user, const TxRequestHead& request) {
     static_cast<TxRequestHead&>(self.users[user].cancel) = request;
+    const bool isAlone = std::ranges::count_if(self.users, isTaken) == 1;
+    self.hasOnlyReported = request.txKind == TX_KIND_OWN_DATA && (isAlone || self.hasOnlyReported);
 }
 
 void pers_ChanUserSendRequest(uint8_t user) {
@@ -174,6 +177,8 @@ bool pers_ChanUserAnyBut(uint32_t txKind) {
         return isTaken(user) && user.cancel.txKind != txKind;
     });
 }
+
+bool pers_ChanHasOnlyReported() { return self.hasOnlyReported; }
 
 void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request) {
     if (request->kind != MSG_KIND_HEAP_BODY) sysErr_Record(871, request->id, request->kind);

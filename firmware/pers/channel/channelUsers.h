@@ -25,6 +25,7 @@ void pers_ChanUserSendRequest(uint8_t user);  // asks the CP task to end what th
 void pers_ChanUserRemove(uint8_t user);
 bool pers_ChanUserAnyActive();
 bool pers_ChanUserAnyBut(uint32_t txKind);  // TransmitKind
+bool pers_ChanHasOnlyReported();            // its position, since it last began to transmit
 
 // Sends a request of osHeap_, or keeps it until the channel is there.
 void pers_ChanSendOrQueue(uint8_t user, TxRequestHead* request);

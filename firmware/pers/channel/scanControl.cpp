@@ -379,7 +379,6 @@ void announceStop(const ScanStands& event) {
     pers_PostFor(REQUESTER_UI, ScanOnChannel{.entry = event.channel,
                                              .words = {event.memberClass, event.changed},
                                              .flag = event.value});
-    if (talksOn(SCAN_LIST_TALK_ON_LAST_ACTIVE)) persScan_SetCurrentChannel(event.channel);
 }
 
 }  // namespace
@@ -550,6 +549,12 @@ void persScan_OnActivity(const ScanStands& event) {
     self.stopChannel = event.channel;
     self.stopped = self.stopAnnounced = true;
     if (!isKnown) announceStop(event);
+    // Where the radio reports its position the user needn't want to talk.
+    const bool isForReport = !event.changed && pers_IsReportUnderWay();
+    if (talksOn(SCAN_LIST_TALK_ON_LAST_ACTIVE) && event.channel != self.talkChannel &&
+        !isForReport) {
+        persScan_SetCurrentChannel(event.channel);
+    }
     if (!event.changed) activity_OnScanChannel();
     uint16_t profile;
     if (pers_GetSwitch() && pers_GetSelectedItem(&profile) && !dbGet_IsDmrProfile(profile)) {
