@@ -919,6 +919,7 @@ TEST(Bearers, WhoeverHasCalledHisGroupHearsItAgainIfItTalksOnWithoutHim) {
             bearer.type("talk on");
             sim_RunFor(1000);
             EXPECT_TRUE(scene.app.talker().starts_with("remote")) << scene.app.talker();
+            EXPECT_EQ(simPanel_Text(), "Workshop / Unknown caller / End  Menu") << "not he himself";
         };
         withRadio(test, pages);
     }

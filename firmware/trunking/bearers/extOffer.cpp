@@ -247,6 +247,9 @@ bool extOffer_Report(uint32_t bearer, const CallControlRecord& record, bool from
         .progress = rings ? INCOMING_RINGS : INCOMING_CONNECTED,
         .joinsLate = fromConnect};
     baseLib_StrlcpyUtf8(call.text, record.unit.text, sizeof call.text);
+    const ApiAddress own = extAddr_Own();  // it comes back into a group's call that it has begun
+    if (record.unit.scheme == own.scheme && record.unit.number == own.number)
+        call.caller = {TRUNK_FORM_ANONYMOUS};
     hunt_SendCallMgrRecord(call);
     return rings;
 }
