@@ -232,6 +232,21 @@ TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
     });
 }
 
+// Its carrier stays through the pauses, so nothing shows whether a call has met one.
+TEST(Emergency, CallsAgainAmidAConversationBehindARepeater) {
+    constexpr SceneChannel MDC1200{11};
+    const auto withRepeater = [](Personality& pages) {
+        pages.set(channel_transmitHz, MDC1200, 0, 431'700'000);
+    };
+    onRadio(withRepeater, [] {
+        SimController().ask("g040001", 1000);
+        scene_Carrier(MDC1200);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        for (int calls = 0; calls < 5; calls++) EXPECT_TRUE(sim_TransmitsWithin(3000)) << calls;
+    });
+}
+
 // Nobody has heard the call over which somebody else has begun to talk.
 TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
     onRadio(nullptr, [] {

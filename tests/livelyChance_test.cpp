@@ -5,6 +5,8 @@
 #include <random>
 #include <span>
 
+#include "settings/channels.h"
+#include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
@@ -28,6 +30,8 @@ struct Place {
     const char* speech;
     uint32_t pauseMs = 250;  // at least, so that a call fits into it
     bool isSeen = false;     // his call comes before his speech
+
+    bool isRepeated() const { return site == std::string_view("analog"); }
 };
 constexpr Place digital[] = {{"DMR site", "dmr", SIM_DMR, 0, "DMR"},
                              {"MPT1327", "mpt", SIM_MPT, 0, " open"},
@@ -37,12 +41,17 @@ constexpr Place analog[] = {{"Simplex", "repeater", SIM_DMR, 1, " open", 450},
                             {"CTCSS", "repeater", SIM_DMR, 3, " open", 650},
                             {"Selective", "repeater", SIM_DMR, 5, " open", 450, true},
                             {"MDC1200", "repeater", SIM_DMR, 11, " open", 650, true}};
+constexpr Place repeated[] = {{"Selective", "analog", SIM_DMR, 5, " open", 450, true},
+                              {"MDC1200", "analog", SIM_DMR, 11, " open", 650, true}};
+// In the first one's tail the pauses show, in the others' they don't.
+constexpr const char* tails[] = {"tail 300", "tail 1000", "tail 3000"};
 
 struct Scene {
     unsigned next;    // of those who converse
     uint32_t nextMs;  // when
     uint32_t talkMs;  // until then one of them has talked
     uint32_t pressedMs[MOST];
+    bool sends[MOST];
     uint32_t noticedMs, heardMs;
 };
 
@@ -58,7 +67,11 @@ struct Person {
     static uint32_t now() { return fleetUser_NowMs(); }
     bool isInNeed() const { return scene.pressedMs[self] != 0; }
     bool knows() const { return scene.noticedMs != 0 && now() > scene.noticedMs + REACTION_MS; }
-    bool hears() const { return audioPage_Text().find(place.speech) != std::string::npos; }
+    // An analog repeater's carrier alone is nobody.
+    bool hears() const {
+        const bool isSpeech = !place.isRepeated() || std::ranges::count(scene.sends, true) != 0;
+        return isSpeech && audioPage_Text().find(place.speech) != std::string::npos;
+    }
     void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
 
     void notice(const std::string& how) {
@@ -67,6 +80,7 @@ struct Person {
         note("  " + how);
     }
     void look() {
+        scene.sends[self] = rfBlock_OnAir().keyed;
         if (isInNeed()) return;
         if (hears()) hearsToMs = now();
         const std::string shown = simPanel_Text();
@@ -144,6 +158,7 @@ void play(std::span<const Place> places) {
         const uint32_t helpMs = HELP_MS + fashion() % HELP_SPREAD_MS;
         scene.nextMs = BEGIN_MS;
         const SimSite site(place.site);
+        if (place.isRepeated()) site.type(tails[seed / std::size(places) % std::size(tails)]);
         std::vector<FleetRadio> radios;
         for (unsigned self = 0; self < colleagues + inNeed; self++) {
             const auto work = [&, self] {
@@ -164,6 +179,9 @@ void play(std::span<const Place> places) {
                                   if (place.channel == 0)
                                       return sim_PutIntoSystem(pages, place.system);
                                   pages.set(powerUp_channel, 0, 0, place.channel);
+                                  if (!place.isRepeated()) return;
+                                  pages.set(channel_receiveHz, place.channel, 0, 440'200'000);
+                                  pages.set(channel_transmitHz, place.channel, 0, 430'200'000);
                               }});
         }
         sim_Fleet(radios, seed);
@@ -180,3 +198,4 @@ void play(std::span<const Place> places) {
 
 TEST(LivelyChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) { play(digital); }
 TEST(LivelyAnalogChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) { play(analog); }
+TEST(LivelyRepeaterChance, WhoeverCallsForHelpAmidAConversationIsSoonHeard) { play(repeated); }

@@ -8,6 +8,7 @@
 
 #include "platform/osClock.h"
 #include "sim/air/air.h"
+#include "sim/air/analogRepeater.h"
 #include "sim/air/dmrRepeater.h"
 #include "sim/air/dmrSite.h"
 #include "sim/air/mptSite.h"
@@ -16,7 +17,7 @@
 
 namespace {
 
-constexpr const SiteKind* kinds[] = {&mptSite, &dmrSite, &dmrRepeater};
+constexpr const SiteKind* kinds[] = {&mptSite, &dmrSite, &dmrRepeater, &analogRepeater};
 
 struct Carrier {
     uint32_t sendHz;

@@ -47,6 +47,11 @@ constexpr uint32_t FOLLOWS_MS = 500, UNSURE_MS = 1500, UNSURE_SPREAD_MS = 2000;
 // A call that others talk over is lost, but a carrier that never ends mustn't hold all calls up.
 constexpr uint32_t LONGEST_OVER_MS = 20'000;
 
+// An analog repeater's carrier stays behind each call, and no pause of a conversation shows. So
+// whoever calls amid others or right behind them, and whose call is followed by a carrier for
+// longer than most repeaters stay, calls again at any moment of it.
+constexpr uint32_t TAIL_MS = 1200, AGAIN_SPREAD_MS = 800;
+
 // Whoever calls for help wants to be noticed at once, and from then on to talk with those who have
 // noticed him. So calls over which others talk are repeated as soon as they have ended, until one
 // has had the channel for itself, or so many have been made.
@@ -80,11 +85,13 @@ constinit struct {
     SoftTimer* timer;
 } self{};
 
+bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
+bool isRepeated() { return !isOnDmr() && !dbGet_IsSimplex(emergency_Record().channel); }
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
 bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
 bool hasCallsLeft() {
     if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
-    return isInHaste() && !emergencyTurn_DoOthersTalk();
+    return isInHaste() && (isRepeated() || !emergencyTurn_DoOthersTalk());
 }
 
 bool hasTimeForOthers() {
@@ -106,8 +113,6 @@ bool wantsAnswer(ChannelEntry channel) {
     }
     return false;
 }
-
-bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
 
 uint16_t storedCall() {
     return static_cast<uint16_t>(
@@ -198,12 +203,13 @@ void emergRepeat_SendOne() {
     }
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
-    const bool followsOthers = !dataMode_IsOn() && dataMode_SinceMs() < FOLLOWS_MS;
-    self.isUnsure = followsOthers && !isOnDmr() && !emergencyTurn_AreOthersInNeed();
+    const bool followsOthers = dataMode_IsOn() ? isRepeated() : dataMode_SinceMs() < FOLLOWS_MS;
+    const bool isKnown = isRepeated() ? self.wasHeard : emergencyTurn_AreOthersInNeed();
+    self.isUnsure = followsOthers && !isOnDmr() && !isKnown;
     self.wasUnsure = false;
     const bool othersTalk = self.wasOnAir ? dataMode_IsOn() : dataMode_WasJustOn();
     // A DMR alarm outlasts them by itself, unless its user wants to talk.
-    self.isCovered = othersTalk && !isOnDmr();
+    self.isCovered = othersTalk && !isOnDmr() && !isRepeated();
     self.isAnswered = false;
     linkSlot_DeferForAlarm(true);
     callReq_Kind30({record.requester, postResult}, record.channel, item, levelCheck);
@@ -251,25 +257,32 @@ void emergRepeat_OnTimerMessage() {
     if (self.state == ER_LOOKS) {
         look();
         self.state = ER_WAITING;
-        if (self.isUnsure) return osTimer_Start(self.timer, UNSURE_MS);
+        if (self.isUnsure) return osTimer_Start(self.timer, isRepeated() ? TAIL_MS : UNSURE_MS);
         if (!isInHaste() && !self.isLost)
             return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     if (self.state != ER_WAITING) return;
     if (std::exchange(self.isUnsure, false)) {
         self.waitMs = 0;
+        if (isRepeated() && dataMode_IsOn()) {
+            self.isCovered = true;
+            self.wasHeard = false;
+            return osTimer_Start(self.timer, 1 + baseLib_Random(AGAIN_SPREAD_MS));
+        }
         self.calls--;  // it may not have been heard
         return osTimer_Start(self.timer, 1 + baseLib_Random(UNSURE_SPREAD_MS));
     }
     // A DMR alarm outlasts colleagues by itself, but mustn't cover somebody in need.
-    const bool outlastsThem = isOnDmr() && isInHaste() && !emergencyTurn_AreOthersInNeed();
-    if (!outlastsThem && emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
+    const bool outlastsThem = isOnDmr() && !emergencyTurn_AreOthersInNeed();
+    const bool interruptsThem = isRepeated() && dataMode_SinceMs() > TAIL_MS;
+    const bool isPolite = !isInHaste() || !(outlastsThem || interruptsThem);
+    if (isPolite && emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
     emergRepeat_SendOne();
 }
 
 // An analog repeater's carrier is there behind each call.
 void emergRepeat_OnChannelBusy() {
-    if (self.state == ER_WAITING && std::exchange(self.isUnsure, false)) {
+    if (self.state == ER_WAITING && !isRepeated() && std::exchange(self.isUnsure, false)) {
         self.wasUnsure = true;
         osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
@@ -313,7 +326,8 @@ void emergRepeat_OnAlarmAnswered(uint32_t caller) {
 void emergRepeat_Pause() {
     if (self.state != ER_WAITING && self.state != ER_LOOKS) return;
     const bool waits = std::exchange(self.state, ER_PAUSED) == ER_WAITING;
-    self.isUnsure = self.wasUnsure = false;  // his own speech tells of him
+    self.isUnsure &= isRepeated();  // his own speech tells of him
+    self.wasUnsure = false;
     if (waits && osTimer_IsRunning(self.timer)) self.waitMs += osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
 }

@@ -23,6 +23,7 @@ constexpr uint32_t IN_NEED_MS = 60'000;
 // On analog channels nobody knows of all others in need. Who waits for the end of an over begins a
 // moment of his own behind it, which others notice within 40 ms: by his number where he has one,
 // else by chance. Before his first words he looks whether others talk.
+// A repeater's carrier has given others that time already.
 constexpr uint32_t YIELD_MS = 200, SLOT_MS = 50, CHANCE_MS = 2000;
 // Colleagues who converse answer each other within half a second. So there are few moments until
 // somebody else is known to be in need. Each radio has them in turn, one behind each over. Two with
@@ -72,15 +73,19 @@ uint32_t ownAnalogNumber() {
     return static_cast<uint32_t>(strtoul(codes, nullptr, 16));
 }
 
+bool isSimplex() { return dbGet_IsSimplex(emergency_Record().channel); }
+
 uint32_t yieldMs(uint32_t slots, uint32_t slotsOn) {
     const uint32_t number = ownAnalogNumber();
-    if (number == 0) return YIELD_MS + SLOT_MS * baseLib_Random(slots);
-    return YIELD_MS + SLOT_MS * ((number + number / SLOTS + slotsOn) % slots);
+    const uint32_t atLeastMs = isSimplex() ? YIELD_MS : 0;
+    if (number == 0) return atLeastMs + SLOT_MS * baseLib_Random(slots);
+    return atLeastMs + SLOT_MS * ((number + number / SLOTS + slotsOn) % slots);
 }
 uint32_t speechYieldMs(bool isBehindTurn) {
     if (ownAnalogNumber() != 0) return yieldMs(SLOTS, 0) + (self.hasSpoken ? CHANCE_MS : 0);
     if (self.hasSpoken) return YIELD_MS + CHANCE_MS + baseLib_Random(CHANCE_MS);
     if (isBehindTurn) return YIELD_MS + baseLib_Random(CHANCE_MS);
+    if (!isSimplex()) return SLOT_MS * baseLib_Random(FEW_SLOTS);
     return FIRST_WORDS_MS + SLOT_MS * baseLib_Random(FIRST_SLOTS);
 }
 
