@@ -1033,6 +1033,8 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
             port.ask("s0500002002Go");
             sim_RunFor(2000);
         }
+        EXPECT_EQ(app.sendStatus("dmr-unit:2002", 5).find("2.01"), 0u);
+        sim_RunFor(1000);
         EXPECT_EQ(simPanel_Text().find("Emergency call"), 0u) << simPanel_Text();
     };
     const auto reads = [] {
@@ -1042,6 +1044,7 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
         const size_t first = heard.find("sGo");
         EXPECT_NE(first, std::string::npos) << heard;
         EXPECT_NE(heard.find("sGo", first + 1), std::string::npos) << heard;
+        EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
     };
     const auto callsForHelp = [] {
         sim_RunUntil(4000);

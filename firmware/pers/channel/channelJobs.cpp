@@ -28,7 +28,7 @@
 namespace {
 
 constexpr uint8_t MOST_QUEUED = 50;
-constexpr uint8_t LEVELS = 5;
+constexpr uint8_t LEVELS = 8;
 
 enum ServiceResult : uint32_t {  // besides the reasons of a failed activity
     SERVICE_DONE = 0,            // its owner knows
@@ -208,7 +208,9 @@ void resumeCurrent() {
     if (service->result != SERVICE_DONE) return svc_EndCurrent(service->result);
     const Indication indication = std::exchange(service->pendingIndication, INDICATION_NONE);
     if (indication != INDICATION_NONE && pers_RaiseIndication(indication)) return;
-    if (service->indicationTaken) return svc_EndAtBase();
+    if (service->indicationTaken) {
+        return self.level == 0 ? svc_EndAtBase() : svc_EndCurrent(SERVICE_DONE);
+    }
     svc_Arbitrate();
 }
 
@@ -387,10 +389,16 @@ bool nest(Service* newcomer) {
     return svc_StartNext();
 }
 
-// --- Texts beneath a received call in which nobody talks: it may be shown for a minute yet
+// --- Messages beneath a received call in which nobody talks: it may be shown for a minute yet
 
+// Nothing about a text is to be shown. The outcome of the others waits until the display is free.
 bool isText(const Service& service) {
     return service.serviceKind == SERVICE_TEXT || service.serviceKind == SERVICE_SERIAL_MESSAGE;
+}
+bool mayBeBeneath(const Service& service) {
+    const ServiceKind kind = service.serviceKind;
+    return isText(service) || kind == SERVICE_STATUS ||
+           (kind >= SERVICE_DMR_ALERT && kind <= SERVICE_DMR_UNINHIBIT);
 }
 
 // The radio is there already, and no scan takes it away.
@@ -407,29 +415,35 @@ bool hasPlaceBeneath() {
     const bool isSilent = rxCall_RingsOn() || !callFlag_IsActive();
     if (!pers_IsReceivedCall(shown.serviceKind) || !isSilent) return false;
     if (shown.starting || shown.indicationTaken || shown.ending) return false;
-    if (self.level == 0) return true;
-    const Service* below = self.levels[0];
-    return self.level == 1 && below && isText(*below) && below->indicationTaken;
+    const std::span below(self.levels, self.level);
+    return std::ranges::all_of(below, [](const Service* service) {
+        return service && mayBeBeneath(*service) && service->indicationTaken;
+    });
 }
 
-// From then on it is as if the call had come while the text was under way. The next text takes its
-// place, and holds the channel as it did. Statuses wait until the display is free.
+// From then on it is as if the call had come while the message was under way. The next one takes
+// the place of a text, and holds the channel as that did.
 bool startBeneath() {
+    constexpr uint8_t MOST_SHOWN_LATER = 3;
     if (!current() || !hasPlaceBeneath()) return false;
     Service** end = self.queue + self.queued;
     Service** first = std::find_if(self.queue, end, [](const Service* service) {
-        return isText(*service) || !pers_IsMessage(service->serviceKind);
+        const bool waits = !isText(*service) && self.level >= MOST_SHOWN_LATER;
+        return !mayBeBeneath(*service) || !waits;
     });
-    if (first == end || !isText(**first) || !isOnDmrChannel((*first)->channel)) return false;
-    Service* text = dequeue(static_cast<uint8_t>(first - self.queue));
-    if (self.level == 0) {
-        self.levels[++self.level] = self.levels[0];
+    if (first == end || !mayBeBeneath(**first)) return false;
+    if (!isOnDmrChannel((*first)->channel)) return false;
+    Service* message = dequeue(static_cast<uint8_t>(first - self.queue));
+    Service** below = self.level == 0 ? nullptr : self.levels + self.level - 1;
+    if (below && isText(**below)) {
+        message->channelSlot = (*below)->channelSlot;
+        svc_Free(*below);
+        *below = message;
     } else {
-        text->channelSlot = self.levels[0]->channelSlot;
-        svc_Free(self.levels[0]);
+        self.levels[self.level + 1] = std::exchange(current(), message);
+        self.level++;
     }
-    self.levels[0] = text;
-    start(text);
+    start(message);
     return true;
 }
 void svc_StartBeneath() { startBeneath(); }

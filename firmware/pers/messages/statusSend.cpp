@@ -31,6 +31,7 @@ struct Request {
     uint8_t user;
     std::optional<CallRecord> shown;
     bool isHidden;  // others have been shown since
+    bool isUnseen;  // it began beneath them, and the user hasn't asked for it
     bool isSecret;
     std::optional<JobResult> outcome;
     bool isTold;  // since its user has cancelled it
@@ -65,13 +66,15 @@ void begin(Request& request) {
     request.user = CHANNEL_USER_NONE;
     self.running = &request;
     self.requester = request.requester;
+    request.isHidden = pers_CurrentServiceData() != &request;
+    request.isUnseen = request.isHidden && request.requester.host != REQUESTER_UI.host;
 }
 
 // A transmission may end after its request.
 bool isRunning(uint8_t user) { return self.running && self.running->user == user; }
 
 void show(Request& request, const CallRecord& record) {
-    request.shown = record;
+    if (!request.isUnseen) request.shown = record;
     if (!request.isHidden) pers_PostRequest1c13(request.requester, record);
 }
 
@@ -280,7 +283,7 @@ void sigCall_OnTypeStart(void* data) {
     CallRecord record = outgoingRecord(call.channel, call.callType, call.number, false);
     if (sigTx_IsBusy() || !pers_TryTakeRequestLock(0, &record.holdsRequestLock)) {
         setOutcome(*self.running, JOB_FAILED, JOB_NOT_STARTED);
-        pers_RaiseIndication(INDICATION_CALL_TYPE_REFUSED);
+        end(CHANNEL_USER_NONE, INDICATION_CALL_TYPE_REFUSED);
         return;
     }
     SignallingItem item{.itemKind = SIGNALLING_ITEM_CALL_TYPE,
