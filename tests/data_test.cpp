@@ -89,6 +89,16 @@ TEST(ShortData, WaitsWhileAColleagueTalksUnlessItsSenderLeavesTheChannel) {
     });
 }
 
+TEST(ShortData, MayBeAnsweredByAnotherWhileItsAcknowledgementIsDue) {
+    for (const uint32_t answersMs : {500, 540, 570}) {
+        SCOPED_TRACE(answersMs);
+        sim_PlayScript({
+            {{{HELLO}}, answersMs, {"", HAS_HELLO, ""}},
+            {{{}, {"s0F00002001Hi"}}, 4000, {ARRIVED + " r14000FF sHi", ARRIVED, ""}},
+        });
+    }
+}
+
 TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
     const auto leadIn = [](Personality& pages) {
         pages.set(ports_leadIn, 0, 0, 60);

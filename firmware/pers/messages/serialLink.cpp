@@ -114,6 +114,7 @@ void transmit(const Transmission& message) {
     cpReq_SendBlock40(0, frameOps, false, message.block, message.txKind, pers_AreBothFlagsSet());
 }
 
+bool isAnswerDue() { return self.state > SDL_IDLE; }
 bool isOverLong() { return dataMode_SinceMs() >= LONGEST_OVER_MS; }
 
 // Nothing is known of others for a moment, since the channel is entered anew for the message. A
@@ -121,13 +122,14 @@ bool isOverLong() { return dataMode_SinceMs() >= LONGEST_OVER_MS; }
 bool mayHaveToWait(SdlMode mode) {
     const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
     return isWritten && !isOnDmr() && !persScan_IsActive() && !pers_AreBothFlagsSet() &&
-           dataMode_WasJustOn() && !isOverLong();
+           (isAnswerDue() || (dataMode_WasJustOn() && !isOverLong()));
 }
 
 void lookForPause() {
     if (!self.awaitsPause || osTimer_IsRunning(self.look)) return;
     const uint64_t nowMs = osClock_Milliseconds();
     if (nowMs >= self.lastMs) return sdl_StopWaiting();
+    if (isAnswerDue()) return osTimer_Start(self.look, LOOK_MS);
     if ((dataMode_IsOn() && !isOverLong()) || pers_ChanUserAnyActive()) {
         self.pauseMs = nowMs + PAUSE_MS + baseLib_Random(SPREAD_MS);
     }
@@ -436,7 +438,10 @@ void sdl_OnFrameComplete(const ShortMessage& message, MessageOrigin origin) {
 void sdl_OnAckTimer() {
     constexpr uint32_t PRIORITY = 8;
     if (self.state != SDL_ACK_DELAY) return;
-    if (!self.viaActivity) return sdl_SendAck();
+    // A message of the radio's own would lose the channel, and fail.
+    const bool isHeld = pers_IsMessage(pers_CurrentServiceKind()) &&
+                        pers_CurrentServiceTarget() == self.channel && !pers_ChanUserAnyActive();
+    if (!self.viaActivity || isHeld) return sdl_SendAck();
     self.state = SDL_ACK_WAIT_CHANNEL;
     uint8_t slot;
     pers_SubmitChannelActivity(
