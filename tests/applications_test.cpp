@@ -14,6 +14,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -305,6 +306,31 @@ TEST(Applications, HearOfAStatusThatWaitedWhileItsUserTalkedAndCalledForHelp) {
             EXPECT_EQ(app.status(dropped), "failed 6 dmr-unit:self > dmr-unit:2002");
         },
         onDmr());
+}
+
+TEST(Applications, WriteWhereAScanHasTextsThoughItHasStoodElsewhere) {
+    Personality pages = onDmr();
+    scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            SimController port;
+            port.ask("g040011", 1000);
+            scene_Carrier(SIMPLEX);
+            sim_RunFor(1000);
+            EXPECT_EQ(scene_Heard(), "Simplex");
+            EXPECT_EQ(app.sendText("dmr-group:101", "Hello"),
+                      "5.03 No text message capability (0/0)");
+            scene_Silence(SIMPLEX);
+            sim_RunFor(4000);
+            const std::string sent = app.sendText("dmr-group:101", "Hello");
+            sim_RunFor(10'000);
+            EXPECT_EQ(app.text(sent), "delivered 'Hello' dmr-unit:2001 > dmr-group:101");
+            port.ask("g010001", 1000);
+            EXPECT_EQ(app.sendText("dmr-group:101", "Hello"),
+                      "5.03 No text message capability (0/0)");
+        },
+        pages);
 }
 
 TEST(Applications, AFieldThatTheRadioDoesNotReadMayBeOfAnyLength) {

@@ -6,10 +6,12 @@
 
 #include "api/calls/messageLists.h"
 #include "api/core/apiEncoding.h"
+#include "pers/channel/scanControl.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "settings/zones.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/dialling/dialPlan.h"
@@ -151,23 +153,40 @@ void apiTextMsg_OnSettings(const TextSettings& settings) {
     if (isWritten || own.number != 0) self.ownInSystem = isWritten ? number : own.number;
 }
 
-void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
-    const ChannelEntry channel = self.selector = notice.channel;
-    self.isDigital = notice.signalling == CHANNEL_SIGNALS_DMR;
-    if (channel == CHANNEL_OF_SYSTEM) return;
-    if (self.isDigital) {
-        self.ownOnChannel = {{.scheme = SCHEME_DMR_UNIT, .number = dbGet_OwnNumber(channel)}};
-        return;
+// While a scan hears nobody, and the radio would talk where there are no texts, they go to a member
+// that has them: if possible to where they went before.
+ChannelEntry textChannelFor(ChannelEntry present) {
+    const bool isSearching = persScan_IsActive() && !persScan_IsStopped();
+    if (present == CHANNEL_OF_SYSTEM || !isSearching) return present;
+    const auto hasTexts = [](ChannelEntry channel) { return dbGet_TextMode(channel).longest != 0; };
+    const auto isMember = [&](ChannelEntry channel) {
+        return hasTexts(channel) && dbGet_IsMember(persScan_ActiveList(), channel);
+    };
+    if (hasTexts(present)) return present;
+    if (self.selector < CHANNEL_OF_SYSTEM && isMember(self.selector)) return self.selector;
+    for (uint16_t entry = 1; entry < paramDb_RecordCount(table_channelEntry); entry++) {
+        if (isMember(ChannelEntry{entry})) return ChannelEntry{entry};
     }
-    self.ownOnChannel = {{.scheme = SCHEME_ANALOG_UNIT}};
-    setLimits(0, 0);
-    uint16_t profile;
-    if (!dbGet_FindProfile(channel, &profile)) return;
+    return present;
+}
+
+AddressRecord ownAddressOn(ChannelEntry channel) {
+    if (dbGet_IsDmrChannel(channel)) {
+        return {{.scheme = SCHEME_DMR_UNIT, .number = dbGet_OwnNumber(channel)}};
+    }
+    AddressRecord own{{.scheme = SCHEME_ANALOG_UNIT}};
     char identity[9];
     dbGet_PortIdentityText(channel, identity);
-    if (uint32_t number; baseLib_ParseDecimal(&number, strlen(identity), identity))
-        self.ownOnChannel.number = number;
-    // Analog channels don't tell their settings.
+    uint32_t number;
+    if (baseLib_ParseDecimal(&number, strlen(identity), identity)) own.number = number;
+    return own;
+}
+
+void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
+    const ChannelEntry channel = self.selector = textChannelFor(notice.channel);
+    self.isDigital = channel != CHANNEL_OF_SYSTEM && dbGet_IsDmrChannel(channel);
+    if (channel == CHANNEL_OF_SYSTEM) return;
+    self.ownOnChannel = ownAddressOn(channel);
     const TextMode mode = dbGet_TextMode(channel);
     setLimits(mode.longest, mode.coding);
 }
