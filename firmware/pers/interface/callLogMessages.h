@@ -58,6 +58,7 @@ struct CallLogSnapshot : PersMessage {
     uint8_t tag;  // of the request
     bool anyPermitted;
     bool isNew;
+    bool sounds;      // something new hasn't rung, perhaps behind the current item
     uint8_t edition;  // another one with each snapshot, never 0
     ClockTime time;
     ClockDate date;

@@ -44,6 +44,7 @@ constinit struct {
     bool clearsItself;
     ChannelEntry lastChannel;
     bool hasNewEntry;
+    bool sounds;      // the last entry, unless it was a call, which has rung
     bool hidesNews;   // the last entry came behind an urgent one, and wasn't shown yet
     uint8_t edition;  // of the last snapshot
     uint32_t permitted;
@@ -162,6 +163,7 @@ void show(CallLogState state, uint8_t tag) {
         .tag = tag,
         .anyPermitted = placeOf(isPermitted) != NOWHERE,
         .isNew = std::exchange(self.hasNewEntry, false),
+        .sounds = std::exchange(self.sounds, false),
     };
     if (++self.edition == 0) self.edition = 1;
     snapshot.edition = self.edition;
@@ -274,6 +276,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     block.current = hasUrgent() ? 0 : place;
     inboxStore_Save(self.store);
     self.hasNewEntry = true;
+    self.sounds = entry.kind() != CALL_LOG_CALL;
     self.hidesNews |= !entry.isUrgent;
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();

@@ -209,6 +209,7 @@ TEST(Inbox, WhatComesBehindACallForHelpIsNewsWhenThatHasBeenSeen) {
     add(HELP);
     add(TEXT);
     EXPECT_EQ(shown.sender.number, HELP.from);
+    EXPECT_TRUE(shown.sounds);
     recQueue_PostSeen();
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.itemKind, CALL_LOG_TEXT);

@@ -277,7 +277,7 @@ void onCallLog(const CallLogSnapshot& log) {
         return;
     }
     mmi_RestartIdleTimer();
-    if (isLost || log.itemKind != CALL_LOG_CALL) uiEvt_PostSentNotice();  // a call has rung already
+    if (isLost || log.sounds) uiEvt_PostSentNotice();
     if (isFull) tellFullLog();
 }
 

@@ -32,8 +32,11 @@ CallNotice callBy2002(uint32_t style) {
 void callComes(uint32_t style) { user_IsTold(callBy2002(style)); }
 
 CallLogSnapshot newText(const char* text) {
-    CallLogSnapshot log{
-        .mode = CALL_LOG_STORES, .count = 1, .itemKind = CALL_LOG_TEXT, .isNew = true};
+    CallLogSnapshot log{.mode = CALL_LOG_STORES,
+                        .count = 1,
+                        .itemKind = CALL_LOG_TEXT,
+                        .isNew = true,
+                        .sounds = true};
     log.sender.name.set("Unit 2002");
     log.textLength = static_cast<uint16_t>(strlen(strcpy(log.text, text)));
     return log;
