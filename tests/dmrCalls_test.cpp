@@ -1123,6 +1123,34 @@ struct Conversation {  // of two, who answer each other within a moment
 
 }  // namespace
 
+// His alarm goes out as one of them begins, which his radio doesn't notice before he talks.
+TEST(DmrCalls, WhoeverCallsForHelpAndTalksIntoStrangersSpeechIsSoonSeen) {
+    constexpr uint32_t FIRST_MS = 3000, OVER_MS = 4000, TURN_MS = OVER_MS + 600, LAST_MS = 25'000;
+    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS;
+    constexpr Conversation lively{OVER_MS, TURN_MS, LAST_MS};
+    const SimSite repeater("repeater");
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", 500);
+        simDmr_Talk(CALLS_MS + 600, CALLS_MS + 2500);
+        sim_RunUntil(LAST_MS);
+    };
+    const auto sees = [] {
+        sim_RunUntil(CALLS_MS);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 2 * TURN_MS));
+    };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const auto ofOthers = [=](Personality& pages) {
+            pages.set(channel_defaultGroup, channel, 0, 3);
+            pages.set(channel_receiveGroups, channel, 0, 0);
+        };
+        sim_Fleet({simDmr_Radio(channel, lively.from(FIRST_MS), ofOthers),
+                   simDmr_Radio(channel, lively.from(FIRST_MS + TURN_MS), ofOthers),
+                   simDmr_Radio(channel, calls), simDmr_Radio(channel, sees)});
+    }
+}
+
 // People converse for as long as they like, also those of another group. He is seen in the first
 // pause.
 TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {

@@ -41,6 +41,7 @@ constinit struct {
     DmrExchange exchange{{}, sendAlarm, onAlarmEnded, onAlarmSent};
     bool isCovered;  // others transmit, too
     bool othersTalk;
+    bool hasToldSpeech;
     bool hasPaused;  // they have, behind an over
     bool isLively;   // they answer each other within a moment,
     bool isInPause;  // which has to be enough for the alarm
@@ -158,6 +159,10 @@ void repeatWithin(uint32_t ms) {
         dmrExchange_Await(self.exchange, waitMs);
 }
 
+void tellSpeechOfOthers(bool talk) {
+    if (std::exchange(self.hasToldSpeech, talk) == talk) return;
+    if (const auto tell = dmrConv_Client().othersTalk) tell(talk);
+}
 void speakAmidOthers() {
     if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
@@ -174,6 +179,7 @@ void noteSpeechOfOthers() {
 // conversation the pauses are short.
 void onActivity() {
     noteSpeechOfOthers();
+    tellSpeechOfOthers(self.othersTalk && dmrConv_Talker() != dmrConv_GetConfig().ownAddress);
     speakAmidOthers();
     if (!self.exchange.awaitsAnswer) return;
     if (self.othersTalk) {
@@ -252,6 +258,7 @@ bool dmrConv_StartEmergencyAlarm() {
 }
 
 void dmrConv_AlarmStop() {
+    tellSpeechOfOthers(false);
     self.inNeed = {};
     baseLib_TimeoutCancel(&self.turn);
     dmrExchange_End(self.exchange, DMR_CANCELLED);

@@ -63,6 +63,7 @@ struct DmrClientOps {  // each may be null
     void (*event)(const DmrEvent& event);
     void (*result)(const DmrResult& result);
     void (*alarmAnswered)(uint32_t inNeed);  // any radio's, by any radio
+    void (*othersTalk)(bool talk);           // whomever they call
     void (*overEnded)();
     void (*speechLost)();  // amid an over, behind a repeater
     void (*transmits)(bool atLowPower);

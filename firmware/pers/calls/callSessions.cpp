@@ -318,7 +318,6 @@ void onCpReady(bool heard) {
         return sigTx_Retry(true);
     }
     emergencyTurn_OnSpeechEnded();
-    emergRepeat_OnSpeechEnded();
 }
 void callSess_PostCpReady(bool heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
 

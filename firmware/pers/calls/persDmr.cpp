@@ -137,6 +137,7 @@ constexpr DmrClientOps clientOps{
     .event = sigCall_PostDmrEvent,
     .result = sigCall_PostDmrResultEvent,
     .alarmAnswered = [](uint32_t inNeed) { toPers<emergRepeat_OnAlarmAnswered>(inNeed); },
+    .othersTalk = [](bool talk) { toPers<emergencyTurn_OnOthersTalk>(talk); },
     .overEnded = toPers<dmrCall_OnOverEnded>,
     .speechLost = toPers<emergencyTurn_OnSpeechLost>,
     .talkPermit = toPers<playTalkPermit>,

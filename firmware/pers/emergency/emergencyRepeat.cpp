@@ -127,7 +127,7 @@ bool callsGroup() {
 }
 
 void look() {
-    if (isOnDmr()) self.isCovered |= emergencyTurn_DoOthersTalk();
+    if (isOnDmr() && !self.isAnswered) self.isCovered |= emergencyTurn_DoOthersTalk();
     self.wasHeard |= !self.isCovered && !self.isLost;
     self.isUnsure &= !self.isCovered;
 }

@@ -8,6 +8,7 @@
 #include "pers/calls/callSessions.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyRecord.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
@@ -52,6 +53,7 @@ struct Other {
 constinit struct {
     uint32_t waitedMs;
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own; perhaps still to come
+    bool talkOnDmr;     // others do
     uint32_t yieldMs;   // behind others, on an analog channel
     bool hasSpoken;     // others and their answers come first then
     Other others[3];    // the latest one first
@@ -124,9 +126,7 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs) {
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));
 }
 
-bool emergencyTurn_DoOthersTalk() {
-    return dataMode_IsOn() && (!isOnDmr() || callSess_IsCpReady());
-}
+bool emergencyTurn_DoOthersTalk() { return dataMode_IsOn() && (!isOnDmr() || self.talkOnDmr); }
 
 void emergencyTurn_OnOthersCall(uint32_t caller) {
     auto place = std::ranges::find(self.others, caller, &Other::caller);
@@ -134,6 +134,10 @@ void emergencyTurn_OnOthersCall(uint32_t caller) {
     std::rotate(std::begin(self.others), place, place + 1);
     self.others[0] = {caller, osClock_Milliseconds()};
     noteOthers();
+}
+void emergencyTurn_OnOthersTalk(bool talk) {
+    self.talkOnDmr = talk;
+    if (!talk) emergRepeat_OnSpeechEnded();
 }
 void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
 void emergencyTurn_OnSpeechEnded() { noteOthers(); }
@@ -169,10 +173,13 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs) {
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
     const uint32_t others = emergencyTurn_OthersInNeed();
     if (isOnDmr()) {
-        // Whoever has answered his alarm at once is heard first, and then he is.
-        if (others == 0) return emergencyTurn_DoOthersTalk() && waitOnce(timer, STEP_MS, turnMs);
-        if (emergencyTurn_DoOthersTalk()) self.latestMs = osClock_Milliseconds();
-        return !isOwnTurn() && waitOnce(timer, STEP_MS, (others + 2) * turnMs);  // with answers
+        // Whoever has answered his alarm at once is heard first, and then he is. Strangers don't
+        // know of him, but a pause of theirs is enough to begin.
+        const bool doOthersTalk = emergencyTurn_DoOthersTalk();
+        if (others == 0) return doOthersTalk && waitOnce(timer, STEP_MS, turnMs);
+        if (doOthersTalk && callSess_IsCpReady()) self.latestMs = osClock_Milliseconds();
+        const bool waits = doOthersTalk || !isOwnTurn();
+        return waits && waitOnce(timer, STEP_MS, (others + 2) * turnMs);  // with answers
     }
     const uint32_t mostMs = MOST_TURNS * turnMs;
     const uint64_t sinceMs = dataMode_SinceMs();

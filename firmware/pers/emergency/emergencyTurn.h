@@ -19,6 +19,7 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs);
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
 void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
 void emergencyTurn_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps one's own
+void emergencyTurn_OnOthersTalk(bool talk);           // on a DMR channel, also strangers
 void emergencyTurn_OnOthersHeard();                   // they begin to talk, or are heard again
 void emergencyTurn_OnSpeechEnded();                   // theirs or one's own
 void emergencyTurn_OnSpeechLost();                    // theirs, amid an over
