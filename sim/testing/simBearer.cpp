@@ -107,11 +107,11 @@ void onDatagram(SimBearer* bearer, Datagram* kept) {
     for (const CoapOption& option : coap_Options(request)) {
         if (option.number == COAP_URI_PATH) (path += path.empty() ? "" : "/") += option.text();
     }
-    const ExampleAnswer answer =
-        bearer->codes.contains(path)
-            ? ExampleAnswer{bearer->codes[path]}
-            : bearer->serve(static_cast<ExampleMethod>(request.code), path,
-                            {request.payload.begin(), request.payload.end()});
+    const auto method = static_cast<ExampleMethod>(request.code);
+    const std::string payload(request.payload.begin(), request.payload.end());
+    ExampleAnswer answer{bearer->codes.contains(path) ? bearer->codes[path] : 0};
+    if (answer.code == 0) answer = bearer->servesItself(method, path, payload);
+    if (answer.code == 0) answer = bearer->serve(method, path, payload);
     if (coap_GetObserve(request) == OBSERVE_START && answer.code == 205) {
         bearer->observers[path] = request.token;
     }

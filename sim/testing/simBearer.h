@@ -29,6 +29,9 @@ struct SimBearer : ExampleBearer {
     uint32_t await(const std::string& line, uint32_t mostMs = 5000);
 
     std::map<std::string, int> codes;  // "presence": what it answers there, and does nothing
+    // Instead of the example's answer, unless it gives the code 0.
+    std::function<ExampleAnswer(ExampleMethod, const std::string& path, const std::string& payload)>
+        servesItself = [](auto...) { return ExampleAnswer{}; };
     bool isSilent = false;
     uint32_t delayMs = 0;
     // So many of a hundred datagrams are lost, late, doubled, or spoiled somewhere.

@@ -92,6 +92,11 @@ void extSession_OnAnswered(uint32_t bearer, const CallControlRecord& record) {
     if (entry && entry->state == ENTRY_ASKED && entry->requestCode == record.code) {
         entry->state = ENTRY_ANSWERED;
     }
+    // It may have put the call off only after it had let the radio in.
+    const CallControlRecord* current = extCall_GetCurrent();
+    const bool hasJoined = current && current->sessionId == record.sessionId &&
+                           !extQueue_IsAwaiting(EXT_JOB_MEMBERSHIP);
+    if (hasJoined) extCall_OnBearerBack(bearer, false);
 }
 
 uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* current) {
