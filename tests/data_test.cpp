@@ -76,16 +76,22 @@ TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
     });
 }
 
-TEST(ShortData, WaitsWhileAColleagueTalksUnlessItsSenderLeavesTheChannel) {
+TEST(ShortData, WaitsWhileAColleagueTalksUnlessItsSenderCallsOrLeavesTheChannel) {
     sim_PlayScript({
         {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
-        {{{HELLO}}, 3000, {}},
+        {{{HELLO}}, 1000, {}},
+        {{{"c"}}, 2000, {}},  // there is no call to end
         {{{}, {}, {"f90"}}, 4000, {ARRIVED, HAS_HELLO, "p08"}},
         {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
         {{{HELLO}}, 1000, {}},
         {{{"g3"}}, 500, {"p02"}},
         {{{"f91"}}, 500, {"p07"}},
         {{{"f90"}, {}, {"f90"}}, 4000, {"p08", "", "p08"}},
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
+        {{{HELLO}}, 1000, {}},
+        {{{"d012346"}}, 500, {"p02"}},
+        {{{}, {}, {"f90"}}, 500, {"", "", "p08"}},
     });
 }
 
