@@ -95,6 +95,26 @@ TEST(ShortData, WaitsWhileAColleagueTalksUnlessItsSenderCallsOrLeavesTheChannel)
     });
 }
 
+TEST(ShortData, HardlyWaitsForNoiseOrForACarrierThatStays) {
+    const std::string on = "panel carrier 440.1 -100", off = "panel carrier off";
+    const ScriptDeed noise = [] {
+        for (int i = 0; i < 24; i++) {
+            panel_Do("carrier 440.1 -100");
+            sim_RunFor(300);
+            panel_Do("carrier off");
+            sim_RunFor(200);
+        }
+    };
+    const ScriptDeed amidIt = [] { sim_RunFor(1000); };
+    sim_PlayScript({
+        {{{}, {}, {on}}, 1000, {}},
+        {{{HELLO}}, 7500, {ARRIVED, HAS_HELLO, ""}},
+        {{{HELLO}}, 7500, {ARRIVED, HAS_HELLO, ""}},
+        {{{}, {}, {off}}, 2000, {}},
+        {{{amidIt, HELLO}, {}, {noise}}, 13'000, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
 TEST(ShortData, MayBeAnsweredByAnotherWhileItsAcknowledgementIsDue) {
     for (const uint32_t answersMs : {500, 540, 570}) {
         SCOPED_TRACE(answersMs);

@@ -35,8 +35,8 @@ constexpr uint32_t USUAL_ACK_WAIT_MS = 2000;
 constexpr Requester REQUESTER_LINK = {3, 2};
 
 // Others' speech would cover a text, so it waits for a pause, after which those who wait begin one
-// by one. A carrier that stays for longer than the longest over may never end.
-constexpr uint32_t LONGEST_WAIT_MS = 28'000, LONGEST_OVER_MS = 25'000;
+// by one. But its sender watches it, and a carrier may never end.
+constexpr uint32_t LONGEST_WAIT_MS = 6000;
 constexpr uint32_t LOOK_MS = 60, PAUSE_MS = 500, SPREAD_MS = 2000;
 
 enum SdlAckState : uint8_t {
@@ -115,25 +115,26 @@ void transmit(const Transmission& message) {
 }
 
 bool isAnswerDue() { return self.state > SDL_IDLE; }
-bool isOverLong() { return dataMode_SinceMs() >= LONGEST_OVER_MS; }
 
 // Nothing is known of others for a moment, since the channel is entered anew for the message. A
 // scan would stand still meanwhile, and hear nobody elsewhere.
 bool mayHaveToWait(SdlMode mode) {
     const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
     return isWritten && !isOnDmr() && !persScan_IsActive() && !pers_AreBothFlagsSet() &&
-           (isAnswerDue() || (dataMode_WasJustOn() && !isOverLong()));
+           (isAnswerDue() || dataMode_WasJustOn());
 }
 
 void lookForPause() {
     if (!self.awaitsPause || osTimer_IsRunning(self.look)) return;
     const uint64_t nowMs = osClock_Milliseconds();
-    if (nowMs >= self.lastMs) return sdl_StopWaiting();
-    if (isAnswerDue()) return osTimer_Start(self.look, LOOK_MS);
-    if ((dataMode_IsOn() && !isOverLong()) || pers_ChanUserAnyActive()) {
+    const bool isUsed = isAnswerDue() || pers_ChanUserAnyActive();  // by this radio
+    if (nowMs >= self.lastMs && isUsed) return sdl_StopWaiting();
+    if (dataMode_IsOn() || pers_ChanUserAnyActive()) {
         self.pauseMs = nowMs + PAUSE_MS + baseLib_Random(SPREAD_MS);
     }
-    if (nowMs < self.pauseMs) return osTimer_Start(self.look, LOOK_MS);
+    if (isUsed || nowMs < std::min(self.pauseMs, self.lastMs)) {
+        return osTimer_Start(self.look, LOOK_MS);
+    }
     self.awaitsPause = false;
     transmit(self.waiting);
 }
