@@ -395,10 +395,12 @@ int recQueue_Find(uint16_t ident, uint16_t prefix) {
 
 bool recQueue_Remove(uint8_t index, uint8_t tag) {
     if (!isStarted(ERROR_EARLY_REMOVE) || index >= block.count) return false;
-    const bool wasFull = isFull();
+    const bool wasFull = isFull(), hadUrgent = hasUrgent(), wasShown = index == block.current;
     inboxStore_Erase(self.store, index);
     if (block.current != 0 && (block.current > index || block.current == block.count))
         block.current--;
+    // What the last emergency has covered has its turn, the newest first.
+    if (wasShown && hadUrgent && !hasUrgent() && block.count != 0) block.current = block.count - 1;
     tellLimits();
     if (wasFull && !isFull()) tellRoom(true);
     inboxStore_Save(self.store);

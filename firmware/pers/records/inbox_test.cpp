@@ -213,6 +213,13 @@ TEST(Inbox, WhatComesBehindACallForHelpIsNewsWhenThatHasBeenSeen) {
     recQueue_PostSeen();
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.itemKind, CALL_LOG_TEXT);
+
+    // The same when the display's Clear has taken the alarm out of the log.
+    const Item newest{CALL_LOG_TEXT, 7, false, "Go to him"};
+    add({CALL_LOG_CALL, 9, true});
+    add(newest);
+    recQueue_PostAlarmCleared(9);
+    EXPECT_EQ(shown.text, newest.text);
 }
 
 TEST(Inbox, TrustsNeitherItsStoreNorItsItems) {
