@@ -11,6 +11,7 @@
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
 
@@ -30,6 +31,7 @@ struct Place {
     const char* speech;
     uint32_t pauseMs = 250;  // at least, so that a call fits into it
     bool isSeen = false;     // his call comes before his speech
+    bool talksAround = false;
 
     bool isRepeated() const { return site == std::string_view("analog"); }
 };
@@ -42,7 +44,9 @@ constexpr Place analog[] = {{"Simplex", "repeater", SIM_DMR, 1, " open", 450},
                             {"Selective", "repeater", SIM_DMR, 5, " open", 450, true},
                             {"MDC1200", "repeater", SIM_DMR, 11, " open", 650, true}};
 constexpr Place repeated[] = {{"Selective", "analog", SIM_DMR, 5, " open", 450, true},
-                              {"MDC1200", "analog", SIM_DMR, 11, " open", 650, true}};
+                              {"MDC1200", "analog", SIM_DMR, 11, " open", 650, true},
+                              {"Repeater", "analog", SIM_DMR, 2, " open", 450},
+                              {"Talk-around", "analog", SIM_DMR, 11, " open", 650, true, true}};
 // In the first one's tail the pauses show, in the others' they don't.
 constexpr const char* tails[] = {"tail 300", "tail 1000", "tail 3000"};
 
@@ -165,6 +169,10 @@ void play(std::span<const Place> places) {
                 sim_StartRadio();
                 sim_RunUntil(2000);
                 sim_NewErrors();
+                if (place.talksAround) {
+                    user_Waits(500);
+                    user_Chooses("Settings/Talk-around/On");
+                }
                 std::seed_seq seeds{seed, self};
                 Person he{scene, place, self, std::mt19937(seeds)};
                 const bool calls = self >= colleagues;
@@ -182,6 +190,7 @@ void play(std::span<const Place> places) {
                                   if (!place.isRepeated()) return;
                                   pages.set(channel_receiveHz, place.channel, 0, 440'200'000);
                                   pages.set(channel_transmitHz, place.channel, 0, 430'200'000);
+                                  pages.set(channel_talkAround, place.channel, 0, 1);
                               }});
         }
         sim_Fleet(radios, seed);

@@ -18,7 +18,7 @@
 namespace {
 
 constexpr uint32_t JUST_FREED_MS = 200;
-constexpr uint32_t SAME_CARRIER_MS = 40;  // it is gone for so long when the channel is entered anew
+constexpr uint32_t SAME_CARRIER_MS = 100;  // it seems gone for less as the channel is entered anew
 
 constinit struct {
     bool channelBusy;
