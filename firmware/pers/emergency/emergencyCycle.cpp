@@ -282,7 +282,7 @@ void emergencyCycle_OnChannelBusy() {
     const ChannelEntry channel = emergency_Record().channel;
     const bool isCovered = osClock_Milliseconds() - self.talkedToMs < NO_ANSWER_MS;
     if (self.state != CYCLE_LISTENS || !isCovered) return;
-    if (!dbGet_IsDmrChannel(channel) && dbGet_IsSimplex(channel)) {
+    if (!dbGet_IsDmrChannel(channel) && !emergencyTurn_IsBehindRepeater()) {
         emergencyTurn_IsLater(self.pauseTimer);
     }
 }

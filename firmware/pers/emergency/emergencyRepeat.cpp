@@ -86,7 +86,7 @@ constinit struct {
 } self{};
 
 bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
-bool isRepeated() { return !isOnDmr() && !dbGet_IsSimplex(emergency_Record().channel); }
+bool isRepeated() { return emergencyTurn_IsBehindRepeater(); }
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
 bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
 bool hasCallsLeft() {
@@ -287,8 +287,7 @@ void emergRepeat_OnChannelBusy() {
         osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
     if (self.state != ER_SENDING && self.state != ER_LOOKS) return;
-    const ChannelEntry channel = emergency_Record().channel;
-    if (!isOnDmr() && dbGet_IsSimplex(channel)) self.isCovered = true;
+    if (!isOnDmr() && !isRepeated()) self.isCovered = true;
 }
 
 // In a lively conversation the pauses are short.

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "pers/calls/callSessions.h"
+#include "pers/channel/channelHolds.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/emergency/emergencyRepeat.h"
@@ -75,11 +76,9 @@ uint32_t ownAnalogNumber() {
     return static_cast<uint32_t>(strtoul(codes, nullptr, 16));
 }
 
-bool isSimplex() { return dbGet_IsSimplex(emergency_Record().channel); }
-
 uint32_t yieldMs(uint32_t slots, uint32_t slotsOn) {
     const uint32_t number = ownAnalogNumber();
-    const uint32_t atLeastMs = isSimplex() ? YIELD_MS : 0;
+    const uint32_t atLeastMs = emergencyTurn_IsBehindRepeater() ? 0 : YIELD_MS;
     if (number == 0) return atLeastMs + SLOT_MS * baseLib_Random(slots);
     return atLeastMs + SLOT_MS * ((number + number / SLOTS + slotsOn) % slots);
 }
@@ -87,7 +86,7 @@ uint32_t speechYieldMs(bool isBehindTurn) {
     if (ownAnalogNumber() != 0) return yieldMs(SLOTS, 0) + (self.hasSpoken ? CHANCE_MS : 0);
     if (self.hasSpoken) return YIELD_MS + CHANCE_MS + baseLib_Random(CHANCE_MS);
     if (isBehindTurn) return YIELD_MS + baseLib_Random(CHANCE_MS);
-    if (!isSimplex()) return SLOT_MS * baseLib_Random(FEW_SLOTS);
+    if (emergencyTurn_IsBehindRepeater()) return SLOT_MS * baseLib_Random(FEW_SLOTS);
     return FIRST_WORDS_MS + SLOT_MS * baseLib_Random(FIRST_SLOTS);
 }
 
@@ -124,6 +123,11 @@ uint32_t emergencyTurn_BeginPause(uint32_t pauseMs) {
     self.yieldMs = speechYieldMs(false);
     self.latestMs = osClock_Milliseconds();
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));
+}
+
+bool emergencyTurn_IsBehindRepeater() {
+    const ChannelEntry channel = emergency_Record().channel;
+    return !isOnDmr() && !dbGet_IsSimplex(channel) && !persRxOverride_IsOnFor(channel);
 }
 
 bool emergencyTurn_DoOthersTalk() { return dataMode_IsOn() && (!isOnDmr() || self.talkOnDmr); }

@@ -9,6 +9,9 @@ struct SoftTimer;
 // would else always transmit together.
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
 
+// An analog repeater's carrier stays behind each over and call. With talk-around there is none.
+bool emergencyTurn_IsBehindRepeater();
+
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
