@@ -351,6 +351,24 @@ TEST_P(AtASite, APositionThatIsDueDuringACallIsReportedBehindIt) {
         [&](Personality& pages) { reportEvery30Seconds(pages, system); });
 }
 
+TEST(AtADmrSite, WhoeverPressesPttAsTheCallEndsIsHeardInTheNextOne) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        talks(10'000, 12'000)(radio);
+        sim_RunUntil(12'300);
+        user_Presses("left");
+        sim_RunUntil(15'000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+    };
+    const uint32_t leavesChannelMs = 12'390, probesMs = 12'370;
+    for (const uint32_t pressedMs : {leavesChannelMs, probesMs}) {
+        SCOPED_TRACE(pressedMs);
+        sim_TrunkedFleet(SIM_DMR, {caller, talks(pressedMs, 16'000)}, [=](Personality& pages) {
+            pages.set(dmrCalls_probe, SIM_DMR, 0, pressedMs == probesMs);
+        });
+    }
+}
+
 TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
     SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {

@@ -121,7 +121,7 @@ bool operatePtt(DmrPtt ptt) {
     const DmrSlotRole role = dmrCtl_CurrentSlotStatus();
     const bool hasChannel =
         role == DMR_ROLE_PAYLOAD || (role == DMR_ROLE_CONTROL && phase == DMR_CALL_TX_INTERRUPT);
-    if (dmrTch_IsPress(ptt) && !hasChannel) {
+    if (dmrTch_IsPress(ptt) && !hasChannel && !dmrTch_CallEnds()) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }

@@ -391,7 +391,10 @@ void enterTxActive() {
 }
 
 void enterLeaving() {
-    if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
+    if (cameFrom(TCH_TX_ACCESS)) {
+        dmrAccess_Cancel();
+        dmrTch_KeepPtt();
+    }
     self.call.left.transmit = 0;
     dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
     dmrTch_StopReceiving();
@@ -489,7 +492,7 @@ constexpr MachineAction entered[] = {enterIdle,
                                      enterCleanup,
                                      enterLeft,
                                      dmrTx_EndVoice,
-                                     stay,
+                                     dmrTch_KeepPtt,
                                      enterStopped,
                                      dmrTx_EndVoice,
                                      enterInterruptLeave,

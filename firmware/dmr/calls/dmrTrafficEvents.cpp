@@ -355,6 +355,8 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
     } else if (ptt == DMR_PTT_PRESS && mayBeHisTurn()) {
         self.pttWaits = true;
         letOneTalk(OTHER_ENDS, OTHER_ENDS_MS);
+    } else if (ptt == DMR_PTT_PRESS && dmrTch_CallEnds()) {
+        self.pttWaits = true;
     } else if (dmrTch_State() < TCH_TX_START || dmrTch_State() > TCH_TX_ACTIVE) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
@@ -363,6 +365,11 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
 }
 
 bool dmrTch_IsPttDown() { return self.isPttDown; }
+bool dmrTch_CallEnds() {
+    const DmrTchState state = dmrTch_State();
+    return state >= TCH_LEAVING && state <= TCH_TX_ABORT;
+}
+void dmrTch_KeepPtt() { self.pttWaits = self.isPttDown; }
 
 // After an interruption the user has waited, and must hear when it is his turn.
 bool dmrTch_NeedsPermitTone() {

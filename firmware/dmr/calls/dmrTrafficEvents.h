@@ -21,6 +21,7 @@ constexpr bool dmrTch_IsPress(DmrPtt ptt) {
 }
 bool dmrTch_PttRequest(DmrPtt ptt);  // false: refused, and the call manager has been told
 bool dmrTch_IsPttDown();
+bool dmrTch_CallEnds();  // a key that is pressed now begins the next one
 bool dmrTch_NeedsPermitTone();
 
 void dmrTch_InterruptRequest();
@@ -30,6 +31,7 @@ void dmrTch_SetInterruptOptions(bool enabled, bool givesWay);
 
 // --- For the machine
 
+void dmrTch_KeepPtt();  // the call ends before he is heard: a held key begins the next one
 void dmrTch_ResetPermission();
 void dmrTch_OnJoined(bool again);
 void dmrTch_OnChannelLeft();
