@@ -306,6 +306,26 @@ TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 2u) << air;  // he has left
 }
 
+TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {
+    const auto looksUp = [] {
+        sim_RunUntil(2000);
+        simPanel_Press("right");
+        EXPECT_TRUE(simPanel_WaitFor("Base / Group 101 / Clear", 2000));
+        sim_RunUntil(5200);
+        EXPECT_EQ(simPanel_Text(), "Call from / Unit 2003 / Clear");
+        sim_RunUntil(11'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Menu")) << simPanel_Text();
+    };
+    const auto talksToAll = [] { simDmr_Talk(3000, 3500); };
+    const auto talksToOne = [] {
+        sim_RunUntil(4500);
+        SimController().ask("d72001");
+        simDmr_Talk(5000, 6000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, looksUp), simDmr_Radio(SIM_DMR_DIRECT, talksToAll),
+               simDmr_Radio(SIM_DMR_DIRECT, talksToOne)});
+}
+
 TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
     const auto asksFirst = [](Personality& pages) {
         pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);

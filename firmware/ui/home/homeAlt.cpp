@@ -230,6 +230,10 @@ void homeAlt_ShowCallPopup() {
                        reinterpret_cast<uintptr_t>(&texts), uiState_GetCurrentUnit());
 }
 
+void homeAlt_EndCallPopup() {
+    if (self.popupNamesTalker) popup_Dismiss(screen_FindWindow(SCREEN_CALL_TAKEN));
+}
+
 void homeAlt_PopupText35() { popup_ShowText(TEXT_WAITING_FOR_CHANNEL); }
 
 void homeAlt_OnTalker(const TalkerName& talker) {

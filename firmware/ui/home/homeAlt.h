@@ -9,7 +9,8 @@ void homeAlt_OnOwnCall();     // it has been made here, or is speech on a DMR ch
 void homeAlt_OnUiMode();      // its caller is to be named anew
 void homeAlt_OnCallInfo();    // it is over, and the user may want to know of it
 void homeAlt_ShowCallPopup();
-void homeAlt_PopupText35();  // a call waits for the channel
+void homeAlt_EndCallPopup();  // that of an ordinary call
+void homeAlt_PopupText35();   // a call waits for the channel
 void homeAlt_OnTalker(const TalkerName& talker);
 
 // A radio has sent its identity with its speech; with an alarm, that blinks.
