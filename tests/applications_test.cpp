@@ -326,6 +326,11 @@ TEST(Applications, WriteWhereAScanHasTextsThoughItHasStoodElsewhere) {
             const std::string sent = app.sendText("dmr-group:101", "Hello");
             sim_RunFor(10'000);
             EXPECT_EQ(app.text(sent), "delivered 'Hello' dmr-unit:2001 > dmr-group:101");
+            scene_Carrier(SIMPLEX);
+            sim_RunFor(1000);
+            scene_Silence(SIMPLEX);
+            sim_RunFor(4000);
+            EXPECT_TRUE(app.sendStatus("dmr-group:101", 3).starts_with("2.01"));
             port.ask("g010001", 1000);
             EXPECT_EQ(app.sendText("dmr-group:101", "Hello"),
                       "5.03 No text message capability (0/0)");

@@ -61,6 +61,11 @@ static_assert(sizeof self.received == 644);
 
 // --- What the channel offers
 
+ChannelEntry statusChannel() {
+    return api_MessageChannel(dbGet_HasStatuses, radioSvc_QueryProviderValue16(),
+                              ChannelEntry{self.sent.selector});
+}
+
 struct Schemes {
     AddressScheme list[2];
     size_t count;
@@ -98,7 +103,7 @@ bool takesStatus(ChannelEntry selector, uint32_t status) {
 
 ApiResult listSchemes(const ApiQuery& query, api_StatusMessageCapabilities& out) {
     if (api_QueryCount(query) > 0) return api_Refuse(COAP_BAD_REQUEST, "Scheme not supplied");
-    const ChannelEntry selector = radioSvc_QueryProviderValue16();
+    const ChannelEntry selector = statusChannel();
     if (!dbGet_HasStatuses(selector)) return API_DONE;
     const Schemes schemes = schemesOf(selector);
     for (const AddressScheme scheme : schemes.all()) {
@@ -108,7 +113,7 @@ ApiResult listSchemes(const ApiQuery& query, api_StatusMessageCapabilities& out)
 }
 
 ApiResult getLimits(const ApiQuery& query, api_StatusMessageSchemeCapabilities& out) {
-    const ChannelEntry selector = radioSvc_QueryProviderValue16();
+    const ChannelEntry selector = statusChannel();
     const std::string_view asked = api_QueryText(query, "scheme=");
     const auto isAsked = [&](AddressScheme scheme) {
         const std::string_view name = addr_SchemeText(scheme);
@@ -182,7 +187,7 @@ ApiResult statusMsg_Send(const ApiQuery& query, ApiAnswer& answer) {
     if (api_IsUnderWay(self.sent.state)) {
         return api_Refuse(COAP_UNAVAILABLE, "Current message is queued/sending");
     }
-    const ChannelEntry selector = radioSvc_QueryProviderValue16();
+    const ChannelEntry selector = statusChannel();
     const bool trunked = selector == CHANNEL_OF_SYSTEM;
     api_StatusMessageSendRequest request{};
     const bool isOffered = pbw_Decode(&request, query.request.payload) && request.has_status &&

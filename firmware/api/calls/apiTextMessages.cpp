@@ -6,12 +6,10 @@
 
 #include "api/calls/messageLists.h"
 #include "api/core/apiEncoding.h"
-#include "pers/channel/scanControl.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/BaseLibrary/numbers.h"
-#include "settings/zones.h"
 #include "storage/config/persStore.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/dialling/dialPlan.h"
@@ -153,22 +151,7 @@ void apiTextMsg_OnSettings(const TextSettings& settings) {
     if (isWritten || own.number != 0) self.ownInSystem = isWritten ? number : own.number;
 }
 
-// While a scan hears nobody, and the radio would talk where there are no texts, they go to a member
-// that has them: if possible to where they went before.
-ChannelEntry textChannelFor(ChannelEntry present) {
-    const bool isSearching = persScan_IsActive() && !persScan_IsStopped();
-    if (present == CHANNEL_OF_SYSTEM || !isSearching) return present;
-    const auto hasTexts = [](ChannelEntry channel) { return dbGet_TextMode(channel).longest != 0; };
-    const auto isMember = [&](ChannelEntry channel) {
-        return hasTexts(channel) && dbGet_IsMember(persScan_ActiveList(), channel);
-    };
-    if (hasTexts(present)) return present;
-    if (self.selector < CHANNEL_OF_SYSTEM && isMember(self.selector)) return self.selector;
-    for (uint16_t entry = 1; entry < paramDb_RecordCount(table_channelEntry); entry++) {
-        if (isMember(ChannelEntry{entry})) return ChannelEntry{entry};
-    }
-    return present;
-}
+bool hasTexts(ChannelEntry channel) { return dbGet_TextMode(channel).longest != 0; }
 
 AddressRecord ownAddressOn(ChannelEntry channel) {
     if (dbGet_IsDmrChannel(channel)) {
@@ -183,7 +166,8 @@ AddressRecord ownAddressOn(ChannelEntry channel) {
 }
 
 void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
-    const ChannelEntry channel = self.selector = textChannelFor(notice.channel);
+    const ChannelEntry channel = self.selector =
+        api_MessageChannel(hasTexts, notice.channel, self.selector);
     self.isDigital = channel != CHANNEL_OF_SYSTEM && dbGet_IsDmrChannel(channel);
     if (channel == CHANNEL_OF_SYSTEM) return;
     self.ownOnChannel = ownAddressOn(channel);

@@ -1,10 +1,13 @@
-// What the texts and the statuses of the device API share: a message's states, and the list of the
-// last ten that have come.
+// What the texts and the statuses of the device API share: a message's states, the channel that it
+// goes to, and the list of the last ten that have come.
 #pragma once
 #include <algorithm>
 
 #include "api/core/apiHandler.h"
+#include "pers/channel/scanControl.h"
 #include "platform/BaseLibrary/bigEndian.h"
+#include "settings/zones.h"
+#include "storage/config/dbGet.h"
 
 enum StatusMessageState : uint32_t {
     MESSAGE_NONE,
@@ -16,6 +19,22 @@ enum StatusMessageState : uint32_t {
 };
 constexpr bool api_IsUnderWay(uint32_t state) {
     return state == MESSAGE_SENDING || state == MESSAGE_QUEUED;
+}
+
+// While a scan hears nobody, and the radio would talk where there are no such messages, they go to
+// a member that has them: if possible to where they went before.
+inline ChannelEntry api_MessageChannel(bool (*has)(ChannelEntry), ChannelEntry present,
+                                       ChannelEntry former) {
+    const bool isSearching = persScan_IsActive() && !persScan_IsStopped();
+    if (present == CHANNEL_OF_SYSTEM || !isSearching || has(present)) return present;
+    const auto isMember = [&](ChannelEntry channel) {
+        return has(channel) && dbGet_IsMember(persScan_ActiveList(), channel);
+    };
+    if (former < CHANNEL_OF_SYSTEM && isMember(former)) return former;
+    for (uint16_t entry = 1; entry < paramDb_RecordCount(table_channelEntry); entry++) {
+        if (isMember(ChannelEntry{entry})) return ChannelEntry{entry};
+    }
+    return present;
 }
 
 template <class Record>
