@@ -76,12 +76,15 @@ TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
     });
 }
 
-TEST(ShortData, WaitsWhileAColleagueTalksUnlessItsSenderCallsOrLeavesTheChannel) {
+TEST(ShortData, WaitsWhileSomebodyTalksUnlessItsSenderCallsOrLeavesTheChannel) {
     sim_PlayScript({
         {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
         {{{HELLO}}, 1000, {}},
         {{{"c"}}, 2000, {}},  // there is no call to end
         {{{}, {}, {"f90"}}, 4000, {ARRIVED, HAS_HELLO, "p08"}},
+        {{{"f91"}}, 1000, {"p07"}},
+        {{{HELLO}}, 8000, {}},
+        {{{"f90"}}, 4000, {"p08 " + ARRIVED, HAS_HELLO, ""}},
         {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
         {{{HELLO}}, 1000, {}},
         {{{"g3"}}, 500, {"p02"}},

@@ -329,9 +329,13 @@ void svc_OnSelectionResult(ChannelSelection result) {
         case SELECTION_SAME:
             break;
     }
-    // Whoever types digits while he talks holds the channel already.
+    // Whoever types digits while he talks holds the channel already. An analog channel's message
+    // waits there for the end of his speech.
+    const ServiceKind kind = service->serviceKind;
+    const bool isText = kind == SERVICE_TEXT || kind == SERVICE_SERIAL_MESSAGE;
     const bool joinsSpeech =
-        result == SELECTION_SAME && service->serviceKind == SERVICE_TONES && linkSlot_AnyBusy();
+        result == SELECTION_SAME && linkSlot_AnyBusy() &&
+        (kind == SERVICE_TONES || (isText && !dbGet_IsDmrChannel(service->channel)));
     if (service->flags & SVC_NEEDS_CHANNEL && !joinsSpeech) return requestChannel(service);
     start(service);
 }

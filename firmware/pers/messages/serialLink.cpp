@@ -121,18 +121,19 @@ bool isAnswerDue() { return self.state > SDL_IDLE; }
 bool mayHaveToWait(SdlMode mode) {
     const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
     return isWritten && !isOnDmr() && !persScan_IsActive() && !pers_AreBothFlagsSet() &&
-           (isAnswerDue() || dataMode_WasJustOn());
+           (isAnswerDue() || pers_ChanUserAnyActive() || dataMode_WasJustOn());
 }
 
 void lookForPause() {
     if (!self.awaitsPause || osTimer_IsRunning(self.look)) return;
     const uint64_t nowMs = osClock_Milliseconds();
-    const bool isUsed = isAnswerDue() || pers_ChanUserAnyActive();  // by this radio
-    if (nowMs >= self.lastMs && isUsed) return sdl_StopWaiting();
-    if (dataMode_IsOn() || pers_ChanUserAnyActive()) {
+    const bool isOwnSpeech = pers_ChanUserAnyActive();
+    if (isOwnSpeech) self.lastMs = nowMs + LONGEST_WAIT_MS;
+    if (nowMs >= self.lastMs && isAnswerDue()) return sdl_StopWaiting();
+    if (dataMode_IsOn() || isOwnSpeech) {
         self.pauseMs = nowMs + PAUSE_MS + baseLib_Random(SPREAD_MS);
     }
-    if (isUsed || nowMs < std::min(self.pauseMs, self.lastMs)) {
+    if (isAnswerDue() || nowMs < std::min(self.pauseMs, self.lastMs)) {
         return osTimer_Start(self.look, LOOK_MS);
     }
     self.awaitsPause = false;
