@@ -571,6 +571,29 @@ TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
     sim_Fleet({tracking(turnsBehindIt, reportsToNobody)});
 }
 
+// Whoever talks as his radio has gone elsewhere to report means his own channel.
+TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
+    const auto reports = [](Personality& pages) {
+        const uint32_t channel = recordOf(pages, "channel", "Tracking");
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+        pages.set(channel_reportChannel, channel, 0, SIMPLEX);
+    };
+    for (const uint32_t behindMs : {0, 300, 600}) {
+        SCOPED_TRACE(behindMs);
+        const auto talks = [behindMs](ScriptedRadio&) {
+            while (!sim_TransmitsWithin(20)) {
+            }
+            EXPECT_EQ(scene_Transmits(), "Simplex");
+            sim_RunFor(behindMs);
+            buttons_Talk(true);
+            sim_RunFor(500);
+            EXPECT_EQ(scene_Transmits(), "Tracking");
+        };
+        sim_Fleet({tracking(talks, reports)});
+    }
+}
+
 constexpr uint32_t DRIVES_MS = 60'000, STANDS_MS = 40'000, BEGINS_MS = 2000;
 constexpr uint32_t STOPS = 2;
 double longitudeOfStop(uint32_t stop) { return 8 + 0.1 * stop; }

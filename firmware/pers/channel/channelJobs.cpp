@@ -14,6 +14,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelUsers.h"
+#include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/talk/talkKeys.h"
@@ -174,13 +175,20 @@ Service* dequeue(uint8_t index = 0) {
     return service;
 }
 
+bool isPosition(ServiceKind serviceKind) {
+    return serviceKind == SERVICE_POSITION_ASKED_FOR || serviceKind == SERVICE_POSITION_PERIODIC;
+}
+
 // --- The end of a service
 
 void svc_Free(Service* service) {
     for (Service*& level : self.levels) {
         if (level == service) level = nullptr;
     }
-    if (pers_IsChannelChoice(service->serviceKind)) osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
+    const bool comesBack = isPosition(service->serviceKind);
+    if (comesBack || pers_IsChannelChoice(service->serviceKind)) {
+        osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
+    }
     const auto releaseData = service->handlers.releaseData;
     if (!releaseData || releaseData(service->data)) osHeap_Free(service->data);
     osHeap_Free(service);
@@ -484,6 +492,12 @@ void endMessage() {
     osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
 }
 
+// Whoever talks means his own channel, not the one to which the radio has gone to report.
+bool isAwayToReport() {
+    return isPosition(pers_CurrentServiceKind()) && !persScan_IsActive() &&
+           current()->channel != pers_GetLastUserTarget();
+}
+
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless
 // he wants to talk there.
 void endMessageForChoice() {
@@ -721,8 +735,7 @@ bool pers_IsDisplaceableServiceQueued() {
                        [](const Service* service) { return isDisplaceable(*service); });
 }
 bool pers_IsReportUnderWay() {
-    const ServiceKind kind = pers_CurrentServiceKind();
-    const bool isService = kind == SERVICE_POSITION_ASKED_FOR || kind == SERVICE_POSITION_PERIODIC;
+    const bool isService = isPosition(pers_CurrentServiceKind());
     return (isService || pers_ChanUserAnyActive()) && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
 }
 bool pers_RefusesChannelChoice() {
@@ -731,6 +744,10 @@ bool pers_RefusesChannelChoice() {
 bool pers_HurryChannelChoice() {
     const Service* service = current();
     if (service && service->awaitsTransmitter && pers_IsChannelChoice(service->serviceKind)) {
+        return true;
+    }
+    if (isAwayToReport()) {
+        endMessage();
         return true;
     }
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
