@@ -240,6 +240,24 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
     sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
 }
 
+TEST(Position, GoesFromAnAnalogChannelToAllOnADmrChannel) {
+    constexpr uint32_t ENDS_MS = 15'000;
+    const auto reports = [](Personality& pages) {
+        const uint32_t channel = recordOf(pages, "channel", "Tracking");
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+        pages.set(channel_reportChannel, channel, 0, SIM_DMR_DIRECT);
+    };
+    const auto hears = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, ENDS_MS)), "80 2001 47.5000 8.2500; ");
+    };
+    const auto isOnDmr = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    };
+    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(ENDS_MS); }, reports),
+               tracking(hears, isOnDmr)});
+}
+
 TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
     const auto triggered = [](Personality& pages) {
         pages.set(reportTriggers_everySeconds, 0, 0, 10);

@@ -965,7 +965,9 @@ void shuffleSettings(Personality& pages) {
     pages.set(channel_busyLockout, SIMPLEX, 0, chance(2));
     for (uint16_t channel = SIMPLEX; channel <= REGION_C; channel++) {
         pages.set(channel_reportTo, channel, 0, chance(3));
-        pages.set(channel_reportChannel, channel, 0, anyChannel());
+        uint32_t forReports = anyChannel();
+        if (chance(3) == 0) forReports = SIM_DMR_DIRECT;
+        pages.set(channel_reportChannel, channel, 0, forReports);
     }
 }
 
