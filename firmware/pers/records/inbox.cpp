@@ -266,6 +266,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
         show(CALL_LOG_STORED, tag);
         return INBOX_BELOW_URGENT;
     }
+    const bool hidesNews = self.hidesNews;  // also while a repeated emergency is out of the log
     if (!makeRoom(entry, text, tag)) {
         show(CALL_LOG_NO_ROOM, tag);
         return INBOX_REFUSED;
@@ -277,7 +278,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     inboxStore_Save(self.store);
     self.hasNewEntry = true;
     self.sounds = entry.kind() != CALL_LOG_CALL;
-    self.hidesNews |= !entry.isUrgent;
+    self.hidesNews = hidesNews || !entry.isUrgent;
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
     if (wasLast && isFull()) tellRoom(false);

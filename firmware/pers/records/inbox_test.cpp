@@ -222,6 +222,19 @@ TEST(Inbox, WhatComesBehindACallForHelpIsNewsWhenThatHasBeenSeen) {
     EXPECT_EQ(shown.text, newest.text);
 }
 
+TEST(Inbox, WhatComesBetweenTwoCallsForHelpOfOneColleagueIsNewsBehindThem) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_STORES, true);
+    add(HELP);
+    add(TEXT);
+    add(HELP);
+    EXPECT_EQ(shown.sender.number, HELP.from);
+    recQueue_PostSeen();
+    EXPECT_TRUE(shown.isNew);
+    EXPECT_EQ(shown.itemKind, CALL_LOG_TEXT);
+}
+
 TEST(Inbox, TrustsNeitherItsStoreNorItsItems) {
     sim_MakeRadio();
     startRadio();
