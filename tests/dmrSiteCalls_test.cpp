@@ -545,6 +545,22 @@ TEST(DmrSiteCalls, AListenerInterruptsTheTalker) {
         simDmr_Printed(site, {"2002 to 101, status 125", "cease", "2002 to 101, status 125"}));
 }
 
+TEST(DmrSiteCalls, WhoeverInterruptsATalkerWhoHasJustEndedTalksOn) {
+    SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_Speak(1, 3);
+        hangUp(radio, 8);
+    };
+    const auto listener = [](TrunkedRadio&) {
+        simDmr_Speak(3.3, 7);
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+        simDmr_At(9);
+    };
+    simDmr_Calls(site, {talker, listener}, mayInterrupt);
+    EXPECT_TRUE(site.hasPrinted("cease"));
+}
+
 TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
     SimSite site("dmr");
     site.type("habit version 4");

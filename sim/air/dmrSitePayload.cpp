@@ -21,8 +21,8 @@ constexpr unsigned MOVING_GRANTS = 8;
 struct Channel {
     std::vector<SiteBurst> repeated, own;
     uint64_t quietUntilMs;  // more of the radio's is to come: no fill
-    uint64_t grantedMs, interruptsUntilMs;
     uint32_t talker;
+    uint64_t grantedMs, interruptsUntilMs;
     uint64_t toldOfHelpMs;
     std::vector<SiteBurst> clears;  // of its latest call
 };
@@ -154,7 +154,11 @@ bool isSecondCarrierNeeded() {
 
 void followTalker(unsigned index, const SiteBurst& burst) {
     Channel& channel = self.channels[index];
-    if (siteBurst_NamesCall(burst)) channel.talker = siteBurst_Address(burst, 6);
+    if (siteBurst_NamesCall(burst)) {
+        const uint32_t talker = siteBurst_Address(burst, 6);
+        const bool isNext = std::exchange(channel.talker, talker) != talker;
+        if (isNext) channel.interruptsUntilMs = 0;  // it was the one before him
+    }
     if (burst.type == SITE_TERMINATOR) channel.interruptsUntilMs = 0;
     if (burst.type != SITE_SPEECH) return;
     if (const auto position = dmrSitePosition_OfSpeech(burst)) {
@@ -238,8 +242,9 @@ SiteDmrMessage dmrSitePayload_Grant(const SiteCall& call, bool isLateEntry) {
 void dmrSitePayload_Clear(const SiteCall& call) {
     Channel& channel = self.channels[call.channel];
     const bool isTalking = site_Ms() < channel.quietUntilMs;
-    channel = {.interruptsUntilMs =
-                   isTalking ? site_Ms() + INTERRUPT_MS : channel.interruptsUntilMs};
+    channel = {
+        .talker = channel.talker,
+        .interruptsUntilMs = isTalking ? site_Ms() + INTERRUPT_MS : channel.interruptsUntilMs};
     const bool clearsAll = dmrSiteControl_Habits().clearsAll;
     for (unsigned i = 0; i < 2 * CLEARS; i++) {
         const uint32_t party = isGroup(call) || i % 2 == 0 ? call.called.address : call.caller;
