@@ -1076,6 +1076,45 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
 }
 
+// Three checks wait for the display, to say how they went. More of them wait to be sent.
+TEST(DmrCalls, AMessageNeitherWaitsBehindChecksNorIsLostAmidSpeechWhileACallForHelpIsShown) {
+    const auto writes = [] {
+        SimApplication app;
+        SimController port;
+        sim_RunUntil(15'000);
+        for (int i = 0; i < 5; i++) {
+            port.ask("d922002");
+            sim_RunFor(1500);
+        }
+        port.ask("s0500002002Before");
+        sim_RunUntil(30'000);  // others talk
+        port.ask("s0500002002Amid");
+        sim_RunUntil(42'000);
+        EXPECT_EQ(simPanel_Text().find("Emergency call"), 0u) << simPanel_Text();
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(25'000);
+        std::string heard = port.heard();
+        EXPECT_NE(heard.find("sBefore"), std::string::npos) << heard;
+        sim_RunUntil(28'000);
+        panel_Do("key talk down");
+        sim_RunUntil(32'000);
+        panel_Do("key talk up");
+        sim_RunUntil(42'000);
+        heard = port.heard();
+        EXPECT_NE(heard.find("sAmid"), std::string::npos) << heard;
+    };
+    const auto callsForHelp = [] {
+        sim_RunUntil(4000);
+        simPanel_Hold("emergency", 1500);
+        sim_RunUntil(8000);
+        simPanel_Hold("emergency", 1500);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, reads),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+}
+
 TEST(DmrCalls, ATextComesThoughSomebodyBeginsToSpeakAsItIsAskedFor) {
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         SCOPED_TRACE(channel);

@@ -147,6 +147,7 @@ void tellWhoTalks(const ReceivedCallRecord& call) {
     } else if (call.phase == SIGNALLING_DMR) {
         notice.callClass = CALL_BY_DMR;
         nameDmrUnit(call, notice.caller);
+        rxCall_OnOthersTalk();
     } else {
         notice.callClass = CALL_BY_SELCALL;
         notice.slot = slotRecord(call);

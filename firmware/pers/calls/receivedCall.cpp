@@ -44,6 +44,7 @@ constinit struct {
     CallService* service;
     bool userHasAsked;
     bool noAutoClose;
+    bool othersTalk;  // in a DMR call, pauses included
 } self{};
 
 CallSession& session() { return *callSess_Current(SESSION_RECEIVED); }
@@ -117,7 +118,7 @@ void takeAlertsAgain() { dmrConv_SetCallAlertMode(0, DMR_ALERTS_TAKEN); }
 
 void rxCall_Present(CallType callType) {
     self.state = RX_CALL_PRESENTED;
-    self.userHasAsked = self.noAutoClose = false;
+    self.userHasAsked = self.noAutoClose = self.othersTalk = false;
     baseLib_TimeoutArm(&self.ringing, self.ringMs);
     callPres_BuildCallRecord(call(), callType, opensByItself());
     osMsg_Send(
@@ -344,8 +345,11 @@ bool rxCall_IsInCall() { return self.state == RX_CALL_PRESENTED || rxCall_IsAcce
 bool rxCall_IsNotice() { return rxCall_IsInCall() && call().callKind == RECEIVED_NOTICE; }
 bool rxCall_IsAccepted() { return self.state == RX_CALL_ACCEPTED; }
 bool rxCall_RingsOn() { return self.state == RX_CALL_PRESENTED && self.noAutoClose; }
+void rxCall_OnOthersTalk() { self.othersTalk = true; }
+bool rxCall_DoOthersTalk() { return self.othersTalk; }
 bool rxCall_NoAutoClose() {
     self.noAutoClose = true;
+    self.othersTalk = false;
     if (self.state == RX_CALL_PRESENTED) svc_OnShownCallSilent();
     return self.state == RX_CALL_PRESENTED;
 }

@@ -21,3 +21,7 @@ bool rxCall_IsNotice();  // an alarm or an alert, in which nobody talks
 bool rxCall_IsAccepted();
 bool rxCall_RingsOn();      // behind its speech, until the user has seen it
 bool rxCall_NoAutoClose();  // it isn't taken by itself any more. False: none rings
+
+// In a DMR call, until it is over. An alarm or alert may be shown meanwhile.
+void rxCall_OnOthersTalk();
+bool rxCall_DoOthersTalk();

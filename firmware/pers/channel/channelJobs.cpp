@@ -424,7 +424,7 @@ bool isOnDmrChannel(ChannelEntry channel) {
 
 bool hasPlaceBeneath() {
     const Service& shown = *current();
-    const bool isSilent = rxCall_RingsOn() || !callFlag_IsActive();
+    const bool isSilent = !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
     if (!pers_IsReceivedCall(shown.serviceKind) || !isSilent) return false;
     if (shown.starting || shown.indicationTaken || shown.ending) return false;
     const std::span below(self.levels, self.level);
@@ -438,16 +438,17 @@ bool hasPlaceBeneath() {
 bool startBeneath() {
     constexpr uint8_t MOST_SHOWN_LATER = 3;
     if (!current() || !hasPlaceBeneath()) return false;
+    Service** below = self.level == 0 ? nullptr : self.levels + self.level - 1;
+    const bool takesPlace = below && isText(**below);
     Service** end = self.queue + self.queued;
-    Service** first = std::find_if(self.queue, end, [](const Service* service) {
-        const bool waits = !isText(*service) && self.level >= MOST_SHOWN_LATER;
+    Service** first = std::find_if(self.queue, end, [&](const Service* service) {
+        const bool waits = !isText(*service) && self.level - takesPlace >= MOST_SHOWN_LATER;
         return !mayBeBeneath(*service) || !waits;
     });
     if (first == end || !mayBeBeneath(**first)) return false;
     if (!isOnDmrChannel((*first)->channel)) return false;
     Service* message = dequeue(static_cast<uint8_t>(first - self.queue));
-    Service** below = self.level == 0 ? nullptr : self.levels + self.level - 1;
-    if (below && isText(**below)) {
+    if (takesPlace) {
         message->channelSlot = (*below)->channelSlot;
         svc_Free(*below);
         *below = message;
@@ -623,7 +624,9 @@ bool pers_StartService(ChannelEntry channel, ServiceKind serviceKind, Requester 
         return false;
     }
     if (!current()) return svc_StartNext();
-    return service != next() || svc_Arbitrate();
+    if (service == next()) return svc_Arbitrate();
+    startBeneath();  // texts don't wait with the others
+    return true;
 }
 
 bool pers_RaiseIndication(Indication indication) {
