@@ -1041,6 +1041,22 @@ TEST(DmrCalls, ATextAmidTheCallOfOthersWaitsForItsEnd) {
     }
 }
 
+namespace {
+
+// A third one calls for help from 4 s on, and ends that before 10 s.
+void besideACallForHelp(const std::function<void()>& first, const std::function<void()>& second) {
+    const auto callsForHelp = [] {
+        sim_RunUntil(4000);
+        simPanel_Hold("emergency", 1500);
+        sim_RunUntil(8000);
+        simPanel_Hold("emergency", 1500);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, first), simDmr_Radio(SIM_DMR_DIRECT, second),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+}
+
+}  // namespace
+
 TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
     const auto writes = [] {
         SimApplication app;
@@ -1066,14 +1082,7 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
         EXPECT_NE(heard.find("sGo", first + 1), std::string::npos) << heard;
         EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
     };
-    const auto callsForHelp = [] {
-        sim_RunUntil(4000);
-        simPanel_Hold("emergency", 1500);
-        sim_RunUntil(8000);
-        simPanel_Hold("emergency", 1500);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, reads),
-               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+    besideACallForHelp(writes, reads);
 }
 
 // Three checks wait for the display, to say how they went. More of them wait to be sent.
@@ -1105,14 +1114,7 @@ TEST(DmrCalls, AMessageNeitherWaitsBehindChecksNorIsLostAmidSpeechWhileACallForH
         heard = port.heard();
         EXPECT_NE(heard.find("sAmid"), std::string::npos) << heard;
     };
-    const auto callsForHelp = [] {
-        sim_RunUntil(4000);
-        simPanel_Hold("emergency", 1500);
-        sim_RunUntil(8000);
-        simPanel_Hold("emergency", 1500);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, reads),
-               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+    besideACallForHelp(writes, reads);
 }
 
 TEST(DmrCalls, ATextComesThoughSomebodyBeginsToSpeakAsItIsAskedFor) {

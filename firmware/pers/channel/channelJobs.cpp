@@ -175,6 +175,9 @@ Service* dequeue(uint8_t index = 0) {
     return service;
 }
 
+bool isText(const Service& service) {
+    return service.serviceKind == SERVICE_TEXT || service.serviceKind == SERVICE_SERIAL_MESSAGE;
+}
 bool isPosition(ServiceKind serviceKind) {
     return serviceKind == SERVICE_POSITION_ASKED_FOR || serviceKind == SERVICE_POSITION_PERIODIC;
 }
@@ -339,11 +342,9 @@ void svc_OnSelectionResult(ChannelSelection result) {
     }
     // Whoever types digits while he talks holds the channel already. An analog channel's message
     // waits there for the end of his speech.
-    const ServiceKind kind = service->serviceKind;
-    const bool isText = kind == SERVICE_TEXT || kind == SERVICE_SERIAL_MESSAGE;
-    const bool joinsSpeech =
-        result == SELECTION_SAME && linkSlot_AnyBusy() &&
-        (kind == SERVICE_TONES || (isText && !dbGet_IsDmrChannel(service->channel)));
+    const bool joinsSpeech = result == SELECTION_SAME && linkSlot_AnyBusy() &&
+                             (service->serviceKind == SERVICE_TONES ||
+                              (isText(*service) && !dbGet_IsDmrChannel(service->channel)));
     if (service->flags & SVC_NEEDS_CHANNEL && !joinsSpeech) return requestChannel(service);
     start(service);
 }
@@ -404,9 +405,6 @@ bool nest(Service* newcomer) {
 // --- Messages beneath a received call in which nobody talks: it may be shown for a minute yet
 
 // Nothing about a text is to be shown. The outcome of the others waits until the display is free.
-bool isText(const Service& service) {
-    return service.serviceKind == SERVICE_TEXT || service.serviceKind == SERVICE_SERIAL_MESSAGE;
-}
 bool mayBeBeneath(const Service& service) {
     const ServiceKind kind = service.serviceKind;
     return isText(service) || kind == SERVICE_STATUS ||
