@@ -98,6 +98,18 @@ TEST(ShortData, WaitsWhileSomebodyTalksUnlessItsSenderCallsOrLeavesTheChannel) {
     });
 }
 
+TEST(ShortData, GoesOutBesideACallForHelpButNeverOverItsSpeech) {
+    const std::string alarm = "r021100912347 p00";
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{}, {}, {"f20"}}, 5000, {alarm, alarm, "p03"}},
+        {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},
+        {{}, 34'000, {alarm + " " + alarm, alarm + " " + alarm, ""}},  // his microphone is open
+        {{{HELLO}}, 8000, {}},
+        {{}, 4000, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
 TEST(ShortData, HardlyWaitsForNoiseOrForACarrierThatStays) {
     const std::string on = "panel carrier 440.1 -100", off = "panel carrier off";
     const ScriptDeed noise = [] {

@@ -412,18 +412,22 @@ bool mayBeBeneath(const Service& service) {
 }
 
 // The radio is there already, and no scan takes it away.
-bool isOnDmrChannel(ChannelEntry channel) {
+bool isOnChannel(ChannelEntry channel) {
     CurrentActivityInfo info;
     ChannelEntry wanted;
-    return dbGet_IsDmrChannel(channel) && dbGet_IsChannel(channel, &wanted) &&
-           pers_IsHeadActiveOnTarget() && pers_FillCurrentEntry(&info) && !info.isScan &&
-           info.channel == wanted;
+    return dbGet_IsChannel(channel, &wanted) && pers_IsHeadActiveOnTarget() &&
+           pers_FillCurrentEntry(&info) && !info.isScan && info.channel == wanted;
+}
+
+// On analog channels a message waits for a pause by itself.
+bool isSilent(const Service& shown) {
+    if (!dbGet_IsDmrChannel(shown.channel)) return shown.serviceKind == SERVICE_RECEIVED_EMERGENCY;
+    return !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
 }
 
 bool hasPlaceBeneath() {
     const Service& shown = *current();
-    const bool isSilent = !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
-    if (!pers_IsReceivedCall(shown.serviceKind) || !isSilent) return false;
+    if (!pers_IsReceivedCall(shown.serviceKind) || !isSilent(shown)) return false;
     if (shown.starting || shown.indicationTaken || shown.ending) return false;
     const std::span below(self.levels, self.level);
     return std::ranges::all_of(below, [](const Service* service) {
@@ -444,7 +448,7 @@ bool startBeneath() {
         return !mayBeBeneath(*service) || !waits;
     });
     if (first == end || !mayBeBeneath(**first)) return false;
-    if (!isOnDmrChannel((*first)->channel)) return false;
+    if (!isOnChannel((*first)->channel)) return false;
     Service* message = dequeue(static_cast<uint8_t>(first - self.queue));
     if (takesPlace) {
         message->channelSlot = (*below)->channelSlot;

@@ -15,6 +15,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/messages/messageArrival.h"
@@ -35,8 +36,9 @@ constexpr uint32_t USUAL_ACK_WAIT_MS = 2000;
 constexpr Requester REQUESTER_LINK = {3, 2};
 
 // Others' speech would cover a text, so it waits for a pause, after which those who wait begin one
-// by one. But its sender watches it, and a carrier may never end.
-constexpr uint32_t LONGEST_WAIT_MS = 6000;
+// by one. But its sender watches it, and a carrier may never end. Whoever needs help is never
+// covered: behind his alarm a text waits for longer, and then fails.
+constexpr uint32_t LONGEST_WAIT_MS = 6000, LONGEST_WAIT_FOR_HELP_MS = 28'000;
 constexpr uint32_t LOOK_MS = 60, PAUSE_MS = 500, SPREAD_MS = 2000;
 
 enum SdlAckState : uint8_t {
@@ -129,7 +131,8 @@ void lookForPause() {
     const uint64_t nowMs = osClock_Milliseconds();
     const bool isOwnSpeech = pers_ChanUserAnyActive();
     if (isOwnSpeech) self.lastMs = nowMs + LONGEST_WAIT_MS;
-    if (nowMs >= self.lastMs && isAnswerDue()) return sdl_StopWaiting();
+    const bool wouldCoverHelp = dataMode_IsOn() && emergencyTurn_AreOthersInNeed();
+    if (nowMs >= self.lastMs && (isAnswerDue() || wouldCoverHelp)) return sdl_StopWaiting();
     if (dataMode_IsOn() || isOwnSpeech) {
         self.pauseMs = nowMs + PAUSE_MS + baseLib_Random(SPREAD_MS);
     }
@@ -147,7 +150,8 @@ void awaitPause(const Transmission& message) {
     self.awaitsPause = true;
     self.waiting = message;
     self.pauseMs = 0;
-    self.lastMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
+    self.lastMs = osClock_Milliseconds() +
+                  (emergencyTurn_AreOthersInNeed() ? LONGEST_WAIT_FOR_HELP_MS : LONGEST_WAIT_MS);
     osTimer_Start(self.look, LOOK_MS);
 }
 
