@@ -589,26 +589,50 @@ TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
     sim_Fleet({tracking(turnsBehindIt, reportsToNobody)});
 }
 
-// Whoever talks as his radio has gone elsewhere to report means his own channel.
+// Whoever talks as his radio has gone elsewhere to report means his own channel; on a scan that of
+// the colleague whom he has just heard.
 TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
-    const auto reports = [](Personality& pages) {
-        const uint32_t channel = recordOf(pages, "channel", "Tracking");
-        pages.set(reportTriggers_everySeconds, 0, 0, 10);
-        pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
-        pages.set(channel_reportChannel, channel, 0, SIMPLEX);
+    constexpr struct {
+        bool scans, hears;
+        const char* talksOn;
+    } cases[] = {
+        {false, false, "Tracking"},
+        {true, false, "Tracking"},
+        {true, true, "Repeater"},
     };
-    for (const uint32_t behindMs : {0, 300, 600}) {
-        SCOPED_TRACE(behindMs);
-        const auto talks = [behindMs](ScriptedRadio&) {
-            while (!sim_TransmitsWithin(20)) {
-            }
-            EXPECT_EQ(scene_Transmits(), "Simplex");
-            sim_RunFor(behindMs);
-            buttons_Talk(true);
-            sim_RunFor(500);
-            EXPECT_EQ(scene_Transmits(), "Tracking");
-        };
-        sim_Fleet({tracking(talks, reports)});
+    const auto reports = [](Personality& pages) {
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
+        for (const uint32_t channel : {tracking, uint32_t{REPEATER}}) {
+            pages.set(channel_profile, channel, 0, recordOf(pages, "profile", "Tracked"));
+            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+            pages.set(channel_reportChannel, channel, 0, SIMPLEX);
+        }
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_WATCH, {entry, REPEATER, SIMPLEX});
+    };
+    for (const auto& [scans, hears, talksOn] : cases) {
+        for (const uint32_t behindMs : {0, 300, 600}) {
+            SCOPED_TRACE(testing::Message() << scans << hears << ' ' << behindMs);
+            const auto talks = [=](ScriptedRadio&) {
+                if (scans) {
+                    pers_PostFor(REQUESTER_UI,
+                                 ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+                }
+                sim_RunUntil(9000);
+                if (hears) scene_Carrier(REPEATER);
+                sim_RunFor(1200);
+                scene_Silence(REPEATER);
+                while (!sim_TransmitsWithin(20)) {
+                }
+                EXPECT_EQ(scene_Transmits(), "Simplex");
+                sim_RunFor(behindMs);
+                buttons_Talk(true);
+                sim_RunFor(500);
+                EXPECT_EQ(scene_Transmits(), talksOn);
+            };
+            sim_Fleet({tracking(talks, reports)});
+        }
     }
 }
 

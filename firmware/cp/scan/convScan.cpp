@@ -725,8 +725,10 @@ void convScan_Select(ChannelEntry channel) {
 
 void convScan_GoTo(ChannelEntry channel) {
     if (isIdle()) return;
+    // Whoever has asked for a channel transmits there, not where somebody was heard before.
+    const bool isThere = self.talk == TALK_NOW && channel == SCAN_NO_CHANNEL;
     if (self.talk != TALK_NOW) self.talkBefore = std::exchange(self.talk, TALK_NOW);
-    self.requested = convScanList_Find(channel);
+    self.requested = isThere ? self.stand.talkBack : convScanList_Find(channel);
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
     convScan_DeferOrPost(SCAN_EV_GO_TO);
@@ -738,12 +740,11 @@ void convScan_FreeChannel(bool hasTransmitted) {
     convScan_DeferOrPost(hasTransmitted ? SCAN_EV_FREED : SCAN_EV_TX_REFUSED);
 }
 
-void convScan_FreeAfterReport() {
+void convScan_ForgetReport() {
     if (isHalted()) return;
     if (self.talk != TALK_NONE) self.talk = self.talkBefore;
     if (!self.stand.landing.exists()) clearLanding();
     self.stand.talkBack = {};
-    convScan_FreeChannel(true);
 }
 
 void convScan_OnCall(bool begins) {

@@ -20,7 +20,7 @@ void convScan_Resume();
 void convScan_Select(ChannelEntry channel);  // while it is suspended
 void convScan_GoTo(ChannelEntry channel);    // to transmit there, until it is freed
 void convScan_FreeChannel(bool hasTransmitted);
-void convScan_FreeAfterReport();  // it goes back to whom it has heard before, or on
+void convScan_ForgetReport();  // it goes back to whom it has heard before, or on
 void convScan_OnCall(bool begins);
 
 // --- What the channel tells

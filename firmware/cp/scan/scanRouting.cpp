@@ -86,7 +86,7 @@ void freeChannel(Freeing why) {
         return retryLater();
     }
     self.freeing = FREEING_NONE;
-    if (why == FREEING_AFTER_REPORT && !votes()) return convScan_FreeAfterReport();
+    if (why == FREEING_AFTER_REPORT && !votes()) convScan_ForgetReport();
     route<scanHold_CallEnded, convScan_FreeChannel>(why != FREEING_AFTER_REFUSAL);
 }
 
@@ -154,7 +154,8 @@ void onTakeMember(const ScanTakeMember& request) {
 }
 
 void goTo(ChannelEntry channel) {
-    self.freeing = FREEING_NONE;
+    const bool hasReported = std::exchange(self.freeing, FREEING_NONE) == FREEING_AFTER_REPORT;
+    if (hasReported && !votes()) convScan_ForgetReport();
     route<scanVote_GoTo, convScan_GoTo>(channel);
 }
 

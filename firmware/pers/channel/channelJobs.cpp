@@ -497,8 +497,8 @@ void endMessage() {
 
 // Whoever talks means his own channel, not the one to which the radio has gone to report.
 bool isAwayToReport() {
-    return isPosition(pers_CurrentServiceKind()) && !persScan_IsActive() &&
-           current()->channel != pers_GetLastUserTarget();
+    return isPosition(pers_CurrentServiceKind()) &&
+           (persScan_IsActive() || current()->channel != pers_GetLastUserTarget());
 }
 
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless

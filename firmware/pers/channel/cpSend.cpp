@@ -66,9 +66,16 @@ ChannelAnswer chanUserHooks_RequestChannel() {
     return CHANNEL_DENIED;
 }
 
+// Somebody who wants to talk may await it by now.
+void chanUserHooks_Cancel() {
+    ChannelEntry channel;
+    const bool isOthers = pers_IsSelectionPending(&channel) && pers_ChanGateState() != GATE_HELD;
+    if (!isOthers) pers_CancelPendingSelection();
+}
+
 void confirmFree() { osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE); }
 void chanUserHooks_CancelAndConfirm() {
-    pers_CancelPendingSelection();
+    chanUserHooks_Cancel();
     sysman_SerialReports().deferCallEnd(confirmFree);
 }
 
@@ -101,7 +108,7 @@ uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool repor
 void chanUserHooks_Install() {
     pers_ChanUserInit({
         .request = chanUserHooks_RequestChannel,
-        .cancel = pers_CancelPendingSelection,
+        .cancel = chanUserHooks_Cancel,
         .cancelAndConfirm = chanUserHooks_CancelAndConfirm,
         .isInUse = pers_IsChannelActivityOn,
     });
