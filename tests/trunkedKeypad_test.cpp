@@ -182,6 +182,36 @@ TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeI
     });
 }
 
+// Its site repeats no grants.
+TEST(TrunkedKeypad, WhoeverComesBackToHisGroupsCallAtAnMptSiteHearsItThoughNobodyTalksAtOnce) {
+    const auto talker = [](TrunkedRadio&) {
+        for (int i = 0; i < 2; i++) {
+            user_Does("key talk down");
+            user_Waits(3000);
+            user_Does("key talk up");
+            user_Waits(9000);
+        }
+    };
+    const auto member = [](TrunkedRadio&) {
+        EXPECT_SHOWN("/ End");
+        user_Waits(3000);
+        user_Presses("down");
+        user_Waits(1500);
+        user_Presses("up");
+        EXPECT_SHOWN("/ End", 12'000);
+    };
+    const auto leaver = [](TrunkedRadio&) {
+        EXPECT_SHOWN("/ End");
+        user_Waits(3000);
+        for (const char* key : {"down", "up", "down"}) {
+            user_Presses(key);
+            user_Waits(1500);
+        }
+        EXPECT_FALSE(simPanel_WaitFor("/ End", 12'000)) << simPanel_Text();
+    };
+    Site(MPT).meets({talker, member, leaver});
+}
+
 TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {
     const auto test = [](const Site& site, bool callerTalks) {
         const auto isInCall = [](bool talks, const char* wasInCall) {

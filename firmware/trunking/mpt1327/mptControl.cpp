@@ -320,11 +320,14 @@ void mpt_RememberGtc() {
 }
 
 // Choosing has ended the call, but not because he didn't want to hear it.
-void mpt_ReturnToLeftCall(TrunkAddress group) {
+void mpt_OnGroupChosen(TrunkAddress group) {
+    if (mpt_MayBeOver() && mpt_PartyOf(group) != calledOf(self.grant))
+        mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
     const bool isLeft = mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP);
     if (!isLeft || mpt_PartyOf(group) != calledOf(self.left)) return;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !self.isLeftOver) {
         self.grant = self.left;
+        self.grant.isReturn = true;
         awaitEndOfBusiness();
     }
     mpt_ForgetGtc();

@@ -11,6 +11,7 @@ struct MptGrant {  // of the call
     uint16_t gtcChan;
     bool gtcData;
     uint8_t gtcMatch;  // MptAddrMatch
+    bool isReturn;     // its user has been in this call before
 };
 const MptGrant& mpt_Grant();
 void mpt_AnnounceGrant();  // to the user, of a call that nobody has announced
@@ -28,5 +29,5 @@ void mpt_ForgetLateGrant();
 
 // The user has left a group's call: its repeated grants don't bring the radio back.
 void mpt_RememberGtc();
-void mpt_ReturnToLeftCall(TrunkAddress group);  // that he has chosen
+void mpt_OnGroupChosen(TrunkAddress group);  // he may be back in the group whose call he has left
 void mpt_ForgetGtc();

@@ -158,7 +158,7 @@ constexpr SignallingOps mptServiceOps{
     .clearOther = [] { osMsg_SendEvent(TASK_ID_MPT, MPT_MSG_CLEAR_DOWN); },
     .dtmfKeyDown = pressDtmfKey,
     .dtmfKeyUp = [] { osMsg_SendEvent(TASK_ID_MPT, CP_MSG_DTMF_KEY_UP); },
-    .groupChosen = post<mpt_ReturnToLeftCall>,
+    .groupChosen = post<mpt_OnGroupChosen>,
 };
 
 constexpr TrunkProtocolOps mptProtocolOps{

@@ -36,6 +36,7 @@ constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
 constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
+constexpr uint32_t RETURN_TICKS = 10 * TICKS_PER_SECOND;        // most pauses are shorter
 constexpr uint32_t CALLER_BEGINS_TICKS = TICKS_PER_SECOND / 2;  // and is heard behind the alert
 constexpr uint32_t CALLED_BEGINS_TICKS = 3;
 constexpr uint32_t SITE_CLEARS_TICKS = 3;
@@ -475,7 +476,8 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch, bool may
 }
 
 void mpt_ExpectSpeech() {
-    const uint32_t ticks = self.call.isCaller ? CALLER_BEGINS_TICKS : LATE_TICKS;
+    uint32_t ticks = mpt_Grant().isReturn ? RETURN_TICKS : LATE_TICKS;
+    if (self.call.isCaller) ticks = CALLER_BEGINS_TICKS;
     self.call.idleCountdown = std::min(idleTicks(), ticks);
 }
 
