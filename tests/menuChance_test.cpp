@@ -7,6 +7,7 @@
 #include <sstream>
 
 #include "cp/task/stunKill.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/core/everyMode.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -228,9 +229,10 @@ void examineChoice(Scene& scene) {
     EXPECT_TRUE(hasRow()) << "the display has another row: " << simPanel_Text();
 }
 
-void examineScreen() {
+void examineScreen(const std::string& former) {
     const std::string shown = simPanel_Text();
     EXPECT_NE(shown, "");
+    if (shown == former || pers_RefusesChannelChoice()) return;  // who talks can't choose a channel
     EXPECT_EQ(shown.find("Not available"), std::string::npos) << shown;
 }
 
@@ -323,9 +325,10 @@ void play(Scene& scene) {
         if (restarts && key == "right") key = "left";
         if (key != "right") choice = {};
         scene.note(key);
+        const std::string former = simPanel_Text();
         simPanel_Press(key);
         sim_RunFor(USER_FRAME_MS);
-        examineScreen();
+        examineScreen(former);
         examineResult(choice);
     }
     scene.note("  calm");

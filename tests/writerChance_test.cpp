@@ -98,7 +98,8 @@ void writer(uint32_t seed, bool isOnChannel) {
     sim_RunUntil(END_MS + CALM_MS);
     if (written()) {
         user_Presses("right");
-        user_Chooses("Save");
+        // The editor may just have closed, a minute after his last key.
+        if (simPanel_Text().find("Save") != std::string::npos) user_Chooses("Save");
     }
     clearAll(home);
     if (!typed.empty()) {
