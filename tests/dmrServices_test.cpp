@@ -18,6 +18,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/otherNumbers.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 
@@ -352,6 +353,37 @@ TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCallsAndChannels) {
         simDmr_Talk(39'000, 40'000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asker), simDmr_Radio(SIM_DMR_DIRECT, colleague)});
+}
+
+TEST(DmrServices, AMissedCallThatIsMadeUpForGivesWayOnlyToWhatNobodyHasRead) {
+    const auto calls = [] {
+        SimController port;
+        const auto callsAt = [&](uint32_t ms) {
+            sim_RunUntil(ms);
+            port.send("d72001");
+            simDmr_Talk(ms + 1500, ms + 2500);
+        };
+        simDmr_SendText(ChannelEntry{SIM_DMR_DIRECT}, 2001, "Old");
+        callsAt(10'000);
+        callsAt(20'000);
+        sim_RunUntil(35'000);
+        simDmr_SendText(ChannelEntry{SIM_DMR_DIRECT}, 2001, "New");
+        callsAt(40'000);
+        callsAt(50'000);
+    };
+    const auto answers = [] {
+        sim_RunUntil(8000);
+        EXPECT_EQ(user_Presses("left"), "DMR direct / Digital / Zones  Menu");
+        const auto answersAt = [](uint32_t ms) {
+            sim_RunUntil(ms);
+            EXPECT_EQ(simPanel_Text(), "Missed call / Base / Clear  Call log");
+            simDmr_Talk(ms + 3500, ms + 4500);
+            return user_Waits(5000);
+        };
+        EXPECT_EQ(answersAt(20'000), "DMR direct / Digital / Zones  Menu");
+        EXPECT_EQ(answersAt(50'000), "Base / New / Clear  Call log");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
 TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {

@@ -59,6 +59,7 @@ struct CallLogSnapshot : PersMessage {
     bool anyPermitted;
     bool isNew;
     bool sounds;      // something new hasn't rung, perhaps behind the current item
+    bool hasNews;     // that the user hasn't cleared off the display
     uint8_t edition;  // another one with each snapshot, never 0
     ClockTime time;
     ClockDate date;

@@ -45,7 +45,6 @@ constinit struct {
     ChannelEntry lastChannel;
     bool hasNewEntry;
     bool sounds;      // the last entry, unless it was a call, which has rung
-    bool hidesNews;   // the last entry came behind an urgent one, and wasn't shown yet
     uint8_t edition;  // of the last snapshot
     uint32_t permitted;
 } self{};
@@ -57,6 +56,10 @@ bool isTrunked() { return sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED; }
 bool isCall(CallLogKind kind) { return kind == CALL_LOG_CALL || kind == CALL_LOG_ALERT; }
 bool isFull() { return block.ordinaryCount >= INBOX_MOST_ORDINARY; }
 bool hasUrgent() { return block.count != 0 && block.entries[0].isUrgent; }
+// Ordinary entries stand in the order in which they came, and are seen all at once.
+bool hasNews() {
+    return hasUrgent() || (block.count != 0 && !block.entries[block.count - 1].isSeen);
+}
 bool mayStoreMessages() { return hal_HasDisplay() && !dbGet_IsVariantOne(); }
 
 bool isStarted(int error) {
@@ -164,11 +167,11 @@ void show(CallLogState state, uint8_t tag) {
         .anyPermitted = placeOf(isPermitted) != NOWHERE,
         .isNew = std::exchange(self.hasNewEntry, false),
         .sounds = std::exchange(self.sounds, false),
+        .hasNews = hasNews(),
     };
     if (++self.edition == 0) self.edition = 1;
     snapshot.edition = self.edition;
     if (block.count != 0) describe(snapshot, block.entries[block.current]);
-    self.hidesNews &= block.current + 1 < block.count;
     pers_Post(snapshot);
 }
 
@@ -266,7 +269,6 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
         show(CALL_LOG_STORED, tag);
         return INBOX_BELOW_URGENT;
     }
-    const bool hidesNews = self.hidesNews;  // also while a repeated emergency is out of the log
     if (!makeRoom(entry, text, tag)) {
         show(CALL_LOG_NO_ROOM, tag);
         return INBOX_REFUSED;
@@ -278,7 +280,6 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     inboxStore_Save(self.store);
     self.hasNewEntry = true;
     self.sounds = entry.kind() != CALL_LOG_CALL;
-    self.hidesNews = hidesNews || !entry.isUrgent;
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
     if (wasLast && isFull()) tellRoom(false);
@@ -318,17 +319,21 @@ void setPermitted(uint32_t mask) { self.permitted = mask; }
 // An emergency that the user has seen is no news: another one has its turn, then what came behind
 // them. Whoever has scrolled has seen them all.
 void onSeen() {
-    if (!hasUrgent()) return;
+    if (!hasNews()) return;
     const std::span all(block.entries, block.count);
     const auto ordinary = std::ranges::find(all, 0, &InboxEntry::isUrgent);
-    if (block.current == 0) {
+    if (hasUrgent() && block.current == 0) {
         std::rotate(all.begin(), all.begin() + 1, ordinary);
         ordinary[-1].isUrgent = false;
+        ordinary[-1].isSeen = true;
     } else {
-        for (InboxEntry& entry : all) entry.isUrgent = false;
+        for (InboxEntry& entry : all) {
+            entry.isUrgent = false;
+            entry.isSeen = true;
+        }
     }
-    self.hasNewEntry = hasUrgent() || self.hidesNews;
-    if (!hasUrgent() && self.hidesNews) block.current = block.count - 1;
+    self.hasNewEntry = hasNews();
+    if (self.hasNewEntry && !hasUrgent()) block.current = block.count - 1;
     inboxStore_Save(self.store);
     tellLimits();
     if (self.hasNewEntry) showState();

@@ -329,6 +329,7 @@ void onCallLog(const CallLogSnapshot& log) {
     end(self.log.label.text);
     self.log.text[std::min<size_t>(log.textLength, sizeof log.text - 1)] = '\0';
     if (log.count == 0 || log.isNew) uiState_SetUnread(log.count != 0);
+    if (log.state == CALL_LOG_REMOVED && !log.hasNews) uiState_SetUnread(false);
 }
 
 void onVoiceDetector(const DetectorNotice& notice) {
