@@ -326,6 +326,21 @@ TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {
                simDmr_Radio(SIM_DMR_DIRECT, talksToOne)});
 }
 
+TEST(DmrCalls, WhoTypesAChannelsNumberKeepsItWhenTheCallOfOthersEnds) {
+    const auto types = [] {
+        sim_RunUntil(2000);
+        simPanel_Press("1 2");
+        sim_RunUntil(5000);
+        simPanel_Press("3");
+        sim_RunUntil(10'000);  // the call has been over for a while
+        EXPECT_EQ(simPanel_Text(), "Channel number / 123 / Clear  Select");
+        simPanel_Press("left left left left");
+        EXPECT_TRUE(simPanel_WaitFor("DMR direct / Digital / Zones  Menu")) << simPanel_Text();
+    };
+    const auto talks = [] { simDmr_Talk(4000, 5500); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, types), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
     const auto asksFirst = [](Personality& pages) {
         pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
