@@ -371,9 +371,9 @@ TEST(DmrServices, AMissedCallThatIsMadeUpForGivesWayOnlyToWhatNobodyHasRead) {
         callsAt(40'000);
         callsAt(50'000);
     };
-    const auto answers = [] {
-        sim_RunUntil(8000);
-        EXPECT_EQ(user_Presses("left"), "DMR direct / Digital / Zones  Menu");
+    const auto answers = [](const char* keys) {
+        sim_RunUntil(4000);
+        user_Presses(keys);
         const auto answersAt = [](uint32_t ms) {
             sim_RunUntil(ms);
             EXPECT_EQ(simPanel_Text(), "Missed call / Base / Clear  Call log");
@@ -383,7 +383,11 @@ TEST(DmrServices, AMissedCallThatIsMadeUpForGivesWayOnlyToWhatNobodyHasRead) {
         EXPECT_EQ(answersAt(20'000), "DMR direct / Digital / Zones  Menu");
         EXPECT_EQ(answersAt(50'000), "Base / New / Clear  Call log");
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    for (const char* keys : {"left", "f4 talk"}) {  // he leaves the call log to talk
+        SCOPED_TRACE(keys);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [=] { answers(keys); }),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    }
 }
 
 TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {

@@ -4,6 +4,7 @@
 
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/channelMessages.h"
+#include "pers/records/inbox.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/home/homeUnread.h"
@@ -207,6 +208,7 @@ PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t unit) {
     PwWindow* window = screen_CreateWindowLike(parent, descriptor, sizeof(LogScreen));
     screen_SetCallbacks(window, paint, onEvent);
     uiState_SetUnread(false);
+    if (!(uiState_CallLog().flags & CALL_LOG_URGENT)) recQueue_PostSeen();
     ui_Signal(SIGNAL_REFRESH_HOME);
     read(window);
     return window;
