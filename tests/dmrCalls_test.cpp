@@ -1056,6 +1056,50 @@ TEST(DmrCalls, ATextAmidTheCallOfOthersWaitsForItsEnd) {
     }
 }
 
+// Members don't acknowledge it, so it comes once.
+TEST(DmrCalls, ATextForTheGroupAlsoComesToWhomeverAsksForSomethingMeanwhile) {
+    constexpr uint32_t BEGINS_MS = 4000, BETWEEN_MS = 6000, ENDS_MS = 23'000;
+    constexpr struct {
+        uint32_t amidMs;
+        const char* asks;
+        const char* outcome;
+    } requests[] = {
+        {600, "s0500002003Own", ""}, {800, "d912003", "p1C1"}, {1000, "d922003", "p1C1"}};
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const SimSite repeater("repeater");
+        const auto writes = [&] {
+            SimApplication app;
+            for (size_t i = 0; i < std::size(requests); i++) {
+                sim_RunUntil(BEGINS_MS + i * BETWEEN_MS);
+                app.sendText("dmr-group:101", std::string(90, 'x'));
+            }
+            sim_RunUntil(ENDS_MS);
+        };
+        const auto reads = [&] {
+            SimController port;
+            for (size_t i = 0; i < std::size(requests); i++) {
+                const uint32_t ms = BEGINS_MS + i * BETWEEN_MS;
+                sim_RunUntil(ms + requests[i].amidMs);
+                port.ask(requests[i].asks);
+                sim_RunUntil(ms + BETWEEN_MS - 500);
+                const std::string heard = port.heard();
+                EXPECT_NE(heard.find("r55010FF101-2001"), std::string::npos) << i << heard;
+                EXPECT_NE(heard.find(requests[i].outcome), std::string::npos) << i << heard;
+            }
+            sim_RunUntil(ENDS_MS);
+        };
+        const auto isWrittenTo = [] {
+            SimController port;
+            sim_RunUntil(ENDS_MS);
+            const std::string heard = port.heard();
+            EXPECT_NE(heard.find("sOwn"), std::string::npos) << heard;
+        };
+        sim_Fleet({simDmr_Radio(channel, writes), simDmr_Radio(channel, reads),
+                   simDmr_Radio(channel, isWrittenTo)});
+    }
+}
+
 namespace {
 
 // A third one calls for help from 4 s on, and ends that before 10 s.

@@ -265,13 +265,15 @@ void onSelect(const ChannelSelect& message) {
     convChan_Select(message.channel, message.talkAround);
 }
 
-// Whoever talks on a DMR channel that is entered anew is heard again only half a second later.
+// Whoever talks on a DMR channel that is entered anew is heard again only half a second later, and
+// a message that comes is lost.
 void use(const ChannelSelect& select) {
     const bool isThere = self.isEntered && ctxSw_IsActive() && self.channel == select.channel &&
                          self.request.talkAround == (select.talkAround != 0);
-    const bool othersTalk = convChan_CurrentKind() == SIGNALLING_MODE_DMR && !ctxKind_IsBusy() &&
-                            chanMode_DigitalOps()->isLinked();
-    if (!isThere || !othersTalk) return onSelect(select);
+    const bool isOnDmr = convChan_CurrentKind() == SIGNALLING_MODE_DMR && !ctxKind_IsBusy();
+    const DigitalChannelOps* digital = chanMode_DigitalOps();
+    const bool hearsOthers = isOnDmr && (digital->isLinked() || digital->receivesPacket());
+    if (!isThere || !hearsOthers) return onSelect(select);
     tellEntered();
 }
 void onDeselect() { convChan_Select(RADIO_CHANNEL_NONE, false); }

@@ -35,6 +35,11 @@ bool dmrExchange_Start(DmrExchange& exchange) {
     return exchange.active;
 }
 
+void dmrExchange_StartIn(DmrExchange& exchange, uint32_t ms) {
+    exchange.active = true;
+    dmrExchange_Await(exchange, ms);
+}
+
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs) {
     exchange.hurryMs = answerMs;
     if (!exchange.awaitsAnswer || answerMs == 0) return;

@@ -20,6 +20,7 @@ struct DmrExchange : TimeoutHolder {
 
 // False: it wasn't sent, and ended isn't called.
 [[nodiscard]] bool dmrExchange_Start(DmrExchange& exchange);
+void dmrExchange_StartIn(DmrExchange& exchange, uint32_t ms);  // once Start() has failed
 // The user waits to speak: it isn't sent again, and is answered so soon behind its end or not at
 // all. 0: he waits no longer.
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs);

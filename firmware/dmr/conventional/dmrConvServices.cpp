@@ -11,6 +11,7 @@
 #include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvTx.h"
+#include "dmr/data/dmrPktRx.h"
 
 namespace {
 
@@ -76,6 +77,14 @@ DmrBlock blockOfRequest() {
 bool sendRequest() {
     const bool force = self.service->type == DMR_SERVICE_REMOTE_MONITOR;
     return dmrConv_Ask(blockOfRequest(), self.target, force, self.exchange);
+}
+
+// Others write to somebody, which is soon over.
+bool beginBehindMessage() {
+    constexpr uint32_t MESSAGE_MS = 1500;
+    const bool waits = dmrPkt_IsReceiving();
+    if (waits) dmrExchange_StartIn(self.exchange, MESSAGE_MS);
+    return waits;
 }
 
 void tellResult(const DmrResult& result) {
@@ -145,7 +154,8 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     self.service = std::ranges::find(services, type, &Service::type);
     self.target = target;
     self.value = value != 0 ? value : 1;
-    const bool begins = self.service != std::end(services) && dmrExchange_Start(self.exchange);
+    const bool begins = self.service != std::end(services) &&
+                        (dmrExchange_Start(self.exchange) || beginBehindMessage());
     if (cp_Path4OrAuxActive()) giveWayToSpeech();
     return begins;
 }
