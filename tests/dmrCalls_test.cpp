@@ -1241,14 +1241,29 @@ struct Conversation {  // of two, who answer each other within a moment
     }
 };
 
+// The first two are of another group and converse, the third one calls for help, the fourth
+// notices.
+void amidStrangers(const Conversation& lively, uint32_t firstMs, const std::function<void()>& calls,
+                   const std::function<void()>& notices) {
+    const SimSite repeater("repeater");
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const auto ofOthers = [=](Personality& pages) {
+            pages.set(channel_defaultGroup, channel, 0, 3);
+            pages.set(channel_receiveGroups, channel, 0, 0);
+        };
+        sim_Fleet({simDmr_Radio(channel, lively.from(firstMs), ofOthers),
+                   simDmr_Radio(channel, lively.from(firstMs + lively.turnMs), ofOthers),
+                   simDmr_Radio(channel, calls), simDmr_Radio(channel, notices)});
+    }
+}
+
 }  // namespace
 
 // His alarm goes out as one of them begins, which his radio doesn't notice before he talks.
 TEST(DmrCalls, WhoeverCallsForHelpAndTalksIntoStrangersSpeechIsSoonSeen) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 4000, TURN_MS = OVER_MS + 600, LAST_MS = 25'000;
     constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS;
-    constexpr Conversation lively{OVER_MS, TURN_MS, LAST_MS};
-    const SimSite repeater("repeater");
     const auto calls = [] {
         sim_RunUntil(CALLS_MS);
         SimController().ask("f20", 500);
@@ -1259,16 +1274,23 @@ TEST(DmrCalls, WhoeverCallsForHelpAndTalksIntoStrangersSpeechIsSoonSeen) {
         sim_RunUntil(CALLS_MS);
         EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", 2 * TURN_MS));
     };
-    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
-        SCOPED_TRACE(channel);
-        const auto ofOthers = [=](Personality& pages) {
-            pages.set(channel_defaultGroup, channel, 0, 3);
-            pages.set(channel_receiveGroups, channel, 0, 0);
-        };
-        sim_Fleet({simDmr_Radio(channel, lively.from(FIRST_MS), ofOthers),
-                   simDmr_Radio(channel, lively.from(FIRST_MS + TURN_MS), ofOthers),
-                   simDmr_Radio(channel, calls), simDmr_Radio(channel, sees)});
-    }
+    amidStrangers({OVER_MS, TURN_MS, LAST_MS}, FIRST_MS, calls, sees);
+}
+
+// They cover each answer to his alarm.
+TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWhoTalkOnIsSoonHeard) {
+    constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 600, LAST_MS = 25'000;
+    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS, HEARD_MS = 12'000;
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", LAST_MS - CALLS_MS);
+    };
+    const auto hears = [] {
+        uint32_t ms = CALLS_MS;
+        while (!simDmr_HearsAt(ms) && ms < LAST_MS) ms += 100;
+        EXPECT_LT(ms, CALLS_MS + HEARD_MS);
+    };
+    amidStrangers({OVER_MS, TURN_MS, LAST_MS}, FIRST_MS, calls, hears);
 }
 
 // People converse for as long as they like, also those of another group. He is seen in the first

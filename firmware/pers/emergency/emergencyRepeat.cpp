@@ -57,6 +57,11 @@ constexpr uint32_t TAIL_MS = 1200, AGAIN_SPREAD_MS = 800;
 // has had the channel for itself, or so many have been made.
 constexpr uint32_t MOST_IN_HASTE = 7;
 
+// On a DMR channel an alarm goes out in each pause of others. Strangers talk on, over each answer,
+// and then his speech has to tell of him. Several in need still call first: one's speech would keep
+// the alarms of the others waiting.
+constexpr uint32_t MOST_PAUSES = 3;
+
 enum EmergRepeatState : uint8_t {
     ER_IDLE,
     ER_STARTS,
@@ -92,6 +97,12 @@ bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_
 bool hasCallsLeft() {
     if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
     return isInHaste() && (isRepeated() || !emergencyTurn_DoOthersTalk());
+}
+
+bool isSpeechNext() {
+    return !emergencyTurn_AreOthersInNeed() &&
+           emergency_Setting(emergency_cycles) != EMERGENCY_CYCLES_NONE &&
+           emergency_Setting(emergency_openMicrophoneSeconds) != 0;
 }
 
 bool hasTimeForOthers() {
@@ -305,7 +316,10 @@ void emergRepeat_OnChannelFree() {
 }
 
 void emergRepeat_OnSpeechEnded() {
-    if (isOnDmr()) emergRepeat_OnChannelFree();
+    if (!isOnDmr()) return;
+    const bool wasInVain = self.state == ER_SENDING && ++self.overs >= MOST_PAUSES;
+    if (wasInVain && isSpeechNext()) return emergRepeat_End(false);
+    emergRepeat_OnChannelFree();
 }
 
 // On an analog channel others may still be talking into the call.
