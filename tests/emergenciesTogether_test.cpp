@@ -11,7 +11,8 @@
 namespace {
 
 constexpr char INTENT[] = "emergency/v0/intent";
-constexpr uint32_t FIRST_MS = 8000, OVER_MS = 5000;
+// Two who end at the same moment cover each other. Then the site ends the call after 20 s.
+constexpr uint32_t FIRST_MS = 8000, OVER_MS = 25'000;
 
 struct Need {
     uint32_t beginMs, endMs;
