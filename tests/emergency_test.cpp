@@ -247,6 +247,23 @@ TEST(Emergency, CallsAgainAmidAConversationBehindARepeater) {
     });
 }
 
+TEST(Emergency, LeavesTimeForAnAnswerBehindTwoSelectiveCallsBehindARepeater) {
+    constexpr SceneChannel SELECTIVE{5};
+    const auto withRepeater = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(channel_transmitHz, SELECTIVE, 0, 431'700'000);
+    };
+    onRadio(withRepeater, [] {
+        scene_Carrier(SELECTIVE);
+        sim_RunFor(5000);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_TRUE(sim_TransmitsWithin(1000));
+        sim_RunFor(3500);
+        EXPECT_FALSE(sim_TransmitsWithin(2000));
+        EXPECT_TRUE(sim_TransmitsWithin(3000));
+    });
+}
+
 // Nobody has heard the call over which somebody else has begun to talk.
 TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
     onRadio(nullptr, [] {

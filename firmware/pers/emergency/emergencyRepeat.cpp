@@ -51,6 +51,9 @@ constexpr uint32_t LONGEST_OVER_MS = 20'000;
 // whoever calls amid others or right behind them, and whose call is followed by a carrier for
 // longer than most repeaters stay, calls again at any moment of it.
 constexpr uint32_t TAIL_MS = 1200, AGAIN_SPREAD_MS = 800;
+// Tones take two seconds, and would cover most of an answer. Two calls in a row make colleagues
+// fall silent, who then have time to answer.
+constexpr uint32_t ANSWER_MS = 3200;
 
 // Whoever calls for help wants to be noticed at once, and from then on to talk with those who have
 // noticed him. So calls over which others talk are repeated as soon as they have ended, until one
@@ -92,6 +95,10 @@ constinit struct {
 
 bool isOnDmr() { return dbGet_IsDmrChannel(emergency_Record().channel); }
 bool isRepeated() { return emergencyTurn_IsBehindRepeater(); }
+bool isRepeatedWithTones() {
+    const ChannelEntry channel = emergency_Record().channel;
+    return isRepeated() && dbGet_KindOfChannel(channel) != PROFILE_KIND_MDC_PROFILE;
+}
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
 bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
 bool hasCallsLeft() {
@@ -268,7 +275,14 @@ void emergRepeat_OnTimerMessage() {
     if (self.state == ER_LOOKS) {
         look();
         self.state = ER_WAITING;
-        if (self.isUnsure) return osTimer_Start(self.timer, isRepeated() ? TAIL_MS : UNSURE_MS);
+        const bool hasTones = isRepeatedWithTones();
+        if (self.isUnsure && hasTones && self.calls % 2 != 0 && self.calls < MOST_IN_HASTE) {
+            self.isCovered = true;
+            self.wasHeard = false;
+            return emergRepeat_SendOne();
+        }
+        const uint32_t tailMs = hasTones ? ANSWER_MS : TAIL_MS;
+        if (self.isUnsure) return osTimer_Start(self.timer, isRepeated() ? tailMs : UNSURE_MS);
         if (!isInHaste() && !self.isLost)
             return osTimer_Start(self.timer, std::exchange(self.waitMs, 0));
     }
