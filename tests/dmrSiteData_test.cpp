@@ -235,6 +235,24 @@ TEST(DmrSiteData, ACallThatEndsInTheMiddleOfAPacketFailsThatPacketAlone) {
     }
 }
 
+TEST(DmrSiteData, WhoeverCallsForHelpAsHisGroupsCallInterruptsAPacketIsHeard) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        for (size_t calls = 1; calls <= 15; calls++) {
+            SCOPED_TRACE(calls);
+            computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 " + std::string(600, 'x'));
+            ASSERT_TRUE(radio.awaitUntil([] { return !hunt_IsOnControlChannel(); }, 10'000));
+            site.type("call 101");
+            sim_RunFor(calls * 10);
+            radio.dial("*9*1*101");
+            ASSERT_TRUE(radio.awaitSite(site, "2001 to 101, group call, emergency", 4000, calls));
+            site.type("clear");
+            radio.send("86");
+            radio.listen(6000);
+        }
+    });
+}
+
 TEST(DmrSiteData, WithoutServiceAPacketWaitsItsTimeAndAFloodTakesNoMemory) {
     const SimSite site("dmr");
     withComputer([&](TrunkedRadio& radio, SimInterface& computer) {

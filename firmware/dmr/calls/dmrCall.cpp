@@ -401,6 +401,7 @@ void dmrCall_SetPhase(DmrCallPhase phase) {
 
 bool dmrCall_CanStartProcedure() {
     if (self.phase == DMR_CALL_STOPPED) return false;
+    if (self.awaitsOfferedCall) endCall(0);  // the own call comes first, and needs the site
     const bool isFree = self.phase == DMR_CALL_INACTIVE && dmrOutgoing_IsIdle();
     if (isFree && dmrReg_MayProceed()) return true;
     hunt_SendSignalHold();
