@@ -161,9 +161,8 @@ struct Person {
             waitUntil(ms);
         }
         waitUntil(CLEARS_MS);
-        // Only on DMR channels do texts go out while a colleague's call for help is still shown.
-        const bool textsWait = at.system || !at.group;
-        for (int i = 0; i < 12 && textsWait && isTold(); i++) simPanel_Press("left");
+        // At a site no text goes out while a colleague's call for help is still shown.
+        for (int i = 0; i < 12 && at.system && isTold(); i++) simPanel_Press("left");
         waitUntil(IS_OVER_MS);
         sim_OverhearPers([](const TaskMessageBody&) {});
         EXPECT_EQ(underWay, "") << "nobody says how it went";
