@@ -4,6 +4,7 @@
 #include <iterator>
 #include <set>
 #include <sstream>
+#include <utility>
 
 #include "cp/task/cpMessages.h"
 #include "pers/calls/callFlag.h"
@@ -181,13 +182,14 @@ std::string reports(const std::string& heard) {
 }
 
 // A scan that looks at another channel leaves a gap, and an alert may begin or end at any moment:
-// the display has what it is about.
+// the display has what it is about. Beside it the loudspeaker is open for a moment.
 std::string heardUntil(uint32_t ms) {
     const std::string silence = "speaker closed\n";
-    std::string heard = silence;
+    std::string heard = silence, last = silence;
     while (heard == silence && nowMs() < ms) {
         const std::string audio = audioPage_Text();
-        if (audio.find("an alert") == std::string::npos) heard = audio;
+        const bool lasts = audio == std::exchange(last, audio);
+        if (lasts && audio.find("an alert") == std::string::npos) heard = audio;
         sim_RunFor(40);
     }
     sim_RunUntil(ms);
