@@ -449,6 +449,31 @@ TEST(TrunkedEmergencies, TalkOnIfTheirUserLiftsHisHandset) {
     });
 }
 
+// Nobody could answer him, nor speak to anybody else in his group.
+TEST(TrunkedEmergencies, LeaveTimeForAnswersThoughTheirUserLiesOnHisTalkKey) {
+    const auto watched = [](Personality& pages) {
+        pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
+    };
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            panel_Do("key talk down");
+            panel_Do("tilt 0 0 256");
+            ASSERT_TRUE(radio.awaitUntil(emerg_IsActive, 40'000));
+            radio.listen(15'000);
+            EXPECT_FALSE(sim_TransmitsWithin(3000)) << at.site;
+            EXPECT_TRUE(sim_TransmitsWithin(12'000)) << at.site;
+            panel_Do("key talk up");
+            radio.listen(1000);
+            panel_Do("key talk down");  // he has come round
+            radio.listen(3000);         // beyond the radio's own turn
+            EXPECT_TRUE(sim_TransmitsWithin(1000)) << at.site;
+        };
+        sim_TrunkedFleet(at.system, {part}, watched);
+    }
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

@@ -352,6 +352,10 @@ void txKey_End(uint32_t n) {
     if (!othersTalk || self.bestSource == TALK_KEY_HEADSET) dspDet_Resume();
 }
 
+void txKey_ForgetPresses() {
+    for (TxKeySource& source : self.sources) source.pressed = source.pressValue = false;
+}
+
 void txKey_PressDeferred() {
     const uint32_t source = std::exchange(self.deferred, TALK_KEY_NONE);
     if (source != TALK_KEY_NONE) txKey_Press(source);

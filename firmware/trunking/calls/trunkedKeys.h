@@ -14,6 +14,7 @@ void txKey_Press(uint32_t source);
 void txKey_Release(uint32_t source);
 void txKey_Request(uint32_t source, Requester requester);  // TALK_KEY_NONE: whichever is down
 void txKey_End(uint32_t source);
+void txKey_ForgetPresses();  // a key that is down has to be pressed anew
 
 // A press while the radio still transmits waits for the end of that.
 void txKey_PressDeferred();

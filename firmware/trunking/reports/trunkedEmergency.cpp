@@ -24,6 +24,7 @@
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/statusRequests.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/calls/trunkedKeys.h"
 #include "trunking/dialling/dial.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/hunting/huntOps.h"
@@ -418,6 +419,8 @@ void enterStart() {
         tellBeginning(EMERGENCY_NOTICE_BEGUN);
         barCalls(true);
     }
+    // Where the radio calls for him he may lie on his key, and nobody could answer.
+    if (alarmMon_HasCalledForHelp()) txKey_ForgetPresses();
     self.triesInVain = 0;
     if (self.turns.talkFromMs == 0) self.turns.talkFromMs = osClock_Milliseconds();
     inFn_HoldOverride();
