@@ -106,6 +106,26 @@ TEST_P(AtASite, WhoTalksRightBehindTheSelectorCallsItsGroup) {
     });
 }
 
+TEST_P(AtASite, TheQuestionWhetherTheUserIsWellStaysThroughACall) {
+    const std::string home(GetParam().home);
+    const auto change = [](Personality& pages) {
+        for (size_t record : {0, 1}) {
+            pages.set(manDown_feature, record, 0, MAN_DOWN_FEATURE_ON);
+            pages.set(manDown_machines, record, 0, MAN_DOWN_MACHINES_INACTIVITY);
+            pages.set(manDown_inactiveSeconds, record, 0, 30);
+        }
+    };
+    run(
+        [&](TrunkedRadio& radio) {
+            EXPECT_TRUE(shows("Are you well?", 40'000));
+            site.type("call" + home.substr(home.find(' ')));
+            radio.listen(3000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Are you well?")) << simPanel_Text();
+            EXPECT_TRUE(user_Presses("left").ends_with("End  Menu")) << simPanel_Text();
+        },
+        change);
+}
+
 TEST_P(AtASite, WhoEndsACallAndTalksAtOnceIsHeard) {
     const Network& network = GetParam();
     run([&](TrunkedRadio& radio) {

@@ -336,6 +336,9 @@ void uiNotice_OnOperating(bool afterWelcome) {
 
 void uiNotice_Announce(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
 
+void uiNotice_AskIfWell() {
+    if (self.alarmWarns) dlg_OpenScreen148();
+}
 void uiNotice_ExpectFunction(uint32_t function) {
     if (function < 32) self.expectedFunctions |= 1u << function;
 }

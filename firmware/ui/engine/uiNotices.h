@@ -6,6 +6,7 @@
 void uiNotice_OnScreensClosed();  // a tone ends with the popup that explains it
 void uiNotice_OnOperating(bool afterWelcome);
 void uiNotice_Announce(const TaskMessageBody& body);  // after the record has taken it
+void uiNotice_AskIfWell();  // again, if the radio still waits for an answer
 
 // The user has asked for it: its new state is worth a popup.
 void uiNotice_ExpectFunction(uint32_t function);

@@ -9,6 +9,7 @@
 #include "platform/osTimer.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
+#include "ui/engine/uiNotices.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/entry/digitEntry.h"
 #include "ui/entry/digitScreens.h"
@@ -378,6 +379,7 @@ bool onEvent(const PwEvent& event) {
             screen_CloseOverlays();
             screen_Focus(event.window);
             home_DrawRows();
+            uiNotice_AskIfWell();
             break;
         case PW_EVENT_FOCUS_IN:
             onFocus();
