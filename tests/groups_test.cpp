@@ -106,6 +106,25 @@ TEST_P(AtASite, WhoTalksRightBehindTheSelectorCallsItsGroup) {
     });
 }
 
+// Another group has just talked, and the display still offers to answer that one.
+TEST_P(AtASite, WhoTalksFromTheListOfGroupsCallsTheOneThatHeSeesThere) {
+    const Network& network = GetParam();
+    const std::string home(network.home);
+    run([&](TrunkedRadio& radio) {
+        user_Chooses("Groups");
+        user_Presses("down right");
+        EXPECT_TRUE(shows(network.next));
+        site.type("call" + home.substr(home.find(' ')));
+        radio.listen(2000);
+        user_Presses("right right");
+        site.type("clear");
+        radio.listen(1000);
+        EXPECT_TRUE(shows(std::string("[") + network.next));
+        simPanel_Hold("talk", 3000);
+        EXPECT_TRUE(site.hasPrinted(network.nextCall));
+    });
+}
+
 TEST_P(AtASite, TheQuestionWhetherTheUserIsWellStaysThroughACall) {
     const std::string home(GetParam().home);
     const auto change = [](Personality& pages) {

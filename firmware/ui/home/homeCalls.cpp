@@ -714,6 +714,11 @@ void call_EndParty(bool withTone) {
     uiReq_StoreCallRecord({});
 }
 
+void call_ForgetLast() {
+    call_EndLastCall(false);
+    call_EndParty(false);
+}
+
 void call_EndPartyHold() {
     if (!home_PartyTimerExists()) return;
     call_EndParty(false);

@@ -44,6 +44,7 @@ const UiCallRecord& call_SavedRecord();
 void call_AckNotice();
 void call_EndLastCall(bool withTone);
 void call_EndParty(bool withTone);
+void call_ForgetLast();  // both, so that PTT calls the group
 void call_EndPartyHold();
 
 // --- Calling

@@ -82,8 +82,7 @@ void onNumber(const TextNotice& notice) {
     if (notice.word != COMMAND_CHOOSE_NUMBER) return;
     const HomeContentCode shown = home_GetContentCode();
     if (shown == HOME_LAST_CALL || shown == HOME_LAST_CALLER) {
-        call_EndLastCall(false);
-        call_EndParty(false);
+        call_ForgetLast();
     }
     home_Update();
     if (isOwn(notice.option)) goOnOrClose();

@@ -114,8 +114,7 @@ bool names_Announce(bool zone, bool group) {
     home_Refresh();
     HomeContentCode shown = home_GetContentCode();
     if ((zone || group) && (shown == HOME_LAST_CALL || shown == HOME_LAST_CALLER)) {
-        call_EndLastCall(false);
-        call_EndParty(false);
+        call_ForgetLast();
         home_Refresh();
         shown = home_GetContentCode();
     }

@@ -11,6 +11,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/home/home.h"
+#include "ui/home/homeCalls.h"
 #include "ui/home/homeNames.h"
 #include "ui/pages/infoPage.h"
 #include "ui/pages/page.h"
@@ -213,6 +214,9 @@ ScreenAnswer msgPage_TextsCallback(PwWindow* window, PageRequest request, uint8_
     if (ofGroups && (page.openArg & HAS_MENU)) {
         menu_OpenTextReply(static_cast<uint8_t>(page_SelectedRow(window).value));
     } else {
+        // PTT calls this group then, also if it was chosen already and another one has just called.
+        const bool isForTalk = static_cast<uint8_t>(page.openArg) == 0;
+        if (ofGroups && isForTalk) call_ForgetLast();
         page_CommandOrBusy(window, 0);
     }
     return ANSWER_QUIET;
