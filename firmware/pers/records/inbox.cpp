@@ -318,8 +318,8 @@ void setPermitted(uint32_t mask) { self.permitted = mask; }
 
 // An emergency that the user has seen is no news: another one has its turn, then what came behind
 // them. Whoever has scrolled has seen them all.
-void onSeen() {
-    if (!hasNews()) return;
+void onSeen(uint8_t edition) {
+    if (edition != self.edition || !hasNews()) return;
     const std::span all(block.entries, block.count);
     const auto ordinary = std::ranges::find(all, 0, &InboxEntry::isUrgent);
     if (hasUrgent() && block.current == 0) {
@@ -491,7 +491,7 @@ void recQueue_PostHasEntries() {
 void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel) {
     osMsg_Call<followChannel>(TASK_ID_PERS, channel, scanChannel);
 }
-void recQueue_PostSeen() { osMsg_Call<onSeen>(TASK_ID_PERS); }
+void recQueue_PostSeen(uint8_t edition) { osMsg_Call<onSeen>(TASK_ID_PERS, edition); }
 void recQueue_PostAlarmCleared(uint32_t number) {
     osMsg_Call<removeAlarmsOf>(TASK_ID_PERS, number);
 }

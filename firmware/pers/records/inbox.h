@@ -70,7 +70,7 @@ bool recQueue_IsTextPoolFull();
 void recQueue_PostHasEntries();
 
 // Any task.
-void recQueue_PostSeen();  // the user has put the shown item aside
+void recQueue_PostSeen(uint8_t edition);  // the user has put the item of that snapshot aside
 // Its call for help has been cleared from the display, where that showed it as a call.
 void recQueue_PostAlarmCleared(uint32_t number);
 void recQueue_PostAutoClearValue(ChannelEntry channel, ChannelEntry scanChannel);

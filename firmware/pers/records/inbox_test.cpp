@@ -194,10 +194,10 @@ TEST(Inbox, ACallForHelpThatNobodyHasClearedIsNewsAgainAfterARestart) {
     EXPECT_EQ(shown.sender.number, HELP.from);
     const Item secondHelp{CALL_LOG_CALL, 9, true};
     add(secondHelp);
-    recQueue_PostSeen();
+    recQueue_PostSeen(shown.edition);
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.sender.number, secondHelp.from);
-    recQueue_PostSeen();
+    recQueue_PostSeen(shown.edition);
     startLog(INBOX_STORES);
     EXPECT_FALSE(shown.isNew);
 }
@@ -210,7 +210,7 @@ TEST(Inbox, WhatComesBehindACallForHelpIsNewsWhenThatHasBeenSeen) {
     add(TEXT);
     EXPECT_EQ(shown.sender.number, HELP.from);
     EXPECT_TRUE(shown.sounds);
-    recQueue_PostSeen();
+    recQueue_PostSeen(shown.edition);
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.itemKind, CALL_LOG_TEXT);
 
@@ -230,7 +230,7 @@ TEST(Inbox, WhatComesBetweenTwoCallsForHelpOfOneColleagueIsNewsBehindThem) {
     add(TEXT);
     add(HELP);
     EXPECT_EQ(shown.sender.number, HELP.from);
-    recQueue_PostSeen();
+    recQueue_PostSeen(shown.edition);
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.itemKind, CALL_LOG_TEXT);
 }

@@ -108,7 +108,7 @@ void uiState_OpenCallMenu() { screen_OpenNow(nullptr, SCREEN_CALL_LOG); }
 
 void uiState_CloseCallList() {
     uiState_SetUnread(false);
-    recQueue_PostSeen();
+    recQueue_PostSeen(uiState_CallLog().edition);
     ui_Signal(SIGNAL_REFRESH_HOME);
 }
 

@@ -105,6 +105,14 @@ void closeOldOptions() {
     if (self.hasChanged) screen_PostResult(SCREEN_CALL_LOG_OPTIONS, 1);
 }
 
+// What the log shows is read, but for a call for help: that stays news until the user clears it,
+// and so does what has come behind it.
+void noteRead() {
+    if (uiState_CallLog().flags & CALL_LOG_URGENT) return;
+    uiState_SetUnread(false);
+    recQueue_PostSeen(uiState_CallLog().edition);
+}
+
 // They are for the item that the user has seen. Once another one takes its place, they close.
 void noteChange() {
     self.hasChanged = true;
@@ -168,8 +176,7 @@ bool onMessage(const PwEvent& event) {
     if (!page_MessageOf<CallLogSnapshot>(event)) return false;
     if (uiState_CallLog().state == CALL_LOG_NO_ROOM) return false;  // nothing has changed
     noteChange();
-    // While it shows a call for help, what has come behind that hasn't been seen.
-    if (!(uiState_CallLog().flags & CALL_LOG_URGENT)) uiState_SetUnread(false);
+    noteRead();
     if (uiState_CallLog().count != 0) {
         screen_MarkNews(event.window);
         read(event.window);
@@ -207,8 +214,7 @@ PwWindow* open(PwWindow* parent, ScreenId screen, uintptr_t, uint32_t unit) {
     uiSvc_SetLabelText(LABEL_OPTIONS, descriptor.labelB);
     PwWindow* window = screen_CreateWindowLike(parent, descriptor, sizeof(LogScreen));
     screen_SetCallbacks(window, paint, onEvent);
-    uiState_SetUnread(false);
-    if (!(uiState_CallLog().flags & CALL_LOG_URGENT)) recQueue_PostSeen();
+    noteRead();
     ui_Signal(SIGNAL_REFRESH_HOME);
     read(window);
     return window;
