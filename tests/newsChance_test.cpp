@@ -97,6 +97,16 @@ struct User {
         read(*onDisplay());
         user_Presses("left");
     }
+    // He doesn't look at what has come while he was in the menu.
+    void hurryHome() {
+        if (onDisplay() != nullptr) return;  // the right key leads to the call log
+        user_Presses("right right");
+        const uint32_t keys = comes() ? 4 : 2;
+        for (uint32_t i = 0; i < keys; i++) {
+            panel_Do("key left");
+            sim_RunFor(150);
+        }
+    }
     void talkTo(uint32_t number) {
         osMsg_Call<forgetCallsOf>(TASK_ID_PERS, number);
         std::erase_if(log, [&](const Item& old) { return old.kind != TEXT && old.from == number; });
@@ -114,12 +124,13 @@ void play(uint32_t seed) {
     User user{std::mt19937(seed)};
     sim_RunFor(2000);
     for (int i = 0; i < 60 && !testing::Test::HasFailure(); i++) {
-        const uint32_t deed = user.upTo(6);
+        const uint32_t deed = user.upTo(7);
         SCOPED_TRACE(std::to_string(i) + ": " + std::to_string(deed) + " at " + simPanel_Text());
         if (deed <= 3) user.comes();
         if (deed == 4) user.clear();
         if (deed == 5) user.readLog();
-        if (deed == 6) user.talkTo(1 + user.upTo(2));
+        if (deed == 6) user.hurryHome();
+        if (deed == 7) user.talkTo(1 + user.upTo(2));
         user_Waits(2500);  // until no popup covers it
         user.examine();
     }
