@@ -529,6 +529,16 @@ TEST(Home, ACallersNameGoesAlsoWhenTheRadioHasBeenDisabledMeanwhile) {
     });
 }
 
+TEST(Home, AChannelFromTheListIsShownThoughSomebodyTalksOnTheFormerOne) {
+    user_WithRadio([] {
+        user_Chooses("Channels");
+        CallPresentation text{.mode = SHOWN_AS_IDENTITY};
+        text.caller.name.set("Unit 2002");
+        user_IsTold(text);
+        EXPECT_EQ(user_Presses("down right"), "Repeater / Local / Zones  Menu");
+    });
+}
+
 TEST(Home, WhatEndsWhileTheRadioIsDisabledHasEndedWhenItIsRevived) {
     const auto isDisabled = [](UnitChange edge) {
         user_IsTold(UnitNotice{.subject = UNIT_STUNNED, .secondValue = edge});

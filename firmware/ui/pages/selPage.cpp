@@ -14,6 +14,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/entry/msgEntry.h"
 #include "ui/entry/partyRequests.h"
+#include "ui/home/homeComposer.h"
 #include "ui/pages/page.h"
 #include "ui/popups/popup.h"
 #include "ui/screens/screenBuilders.h"
@@ -47,7 +48,10 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
         // talks on his own.
         const bool onlyLooks = page.screenId == SCREEN_ZONES && page.position == 0;
         const bool talkKeyChooses = !page.timeoutSelect && !onlyLooks;
-        if (request == PAGE_RIGHT_KEY || talkKeyChooses) select(window);
+        if (request == PAGE_RIGHT_KEY || talkKeyChooses) {
+            mmi_ForgetTexts();  // of whoever talks on the former channel
+            select(window);
+        }
         return popup_Answer(ANSWER_QUIET, levels, CLOSE_TO_DEFAULT);
     }
     if (request == PAGE_TIMEOUT && (page.position != 0 || page.timedOut) && !uiState_UnitBusy()) {
