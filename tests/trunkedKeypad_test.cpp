@@ -13,6 +13,7 @@
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "ui/home/homeContent.h"
 #include "ui/screens/screen.h"
@@ -210,6 +211,29 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupsCallAtAnMptSiteHearsItThoughNobod
         EXPECT_FALSE(simPanel_WaitFor("/ End", 12'000)) << simPanel_Text();
     };
     Site(MPT).meets({talker, member, leaver});
+}
+
+// Its site repeats the grants of a call each second.
+TEST(TrunkedKeypad, WhoeverPassesABusyGroupIsNotKeptInItsCall) {
+    const Site site(DMR);
+    site.type("habit lateEntry on");
+    site.meets({[&](TrunkedRadio&) {
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        EXPECT_SHOWN(site.system.home, 10'000);
+        for (uint32_t ms = 0; ms < 1000; ms += 200) {
+            SCOPED_TRACE(ms);
+            site.type("call 102");
+            user_Waits(2000 + ms);
+            user_Presses("down");
+            user_Waits(300);
+            user_Presses("up");
+            user_Waits(1500);
+            EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+            site.type("clear");
+            EXPECT_SHOWN(site.system.home, 10'000);
+        }
+    }});
 }
 
 TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {

@@ -7,6 +7,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/calls/dmrAppended.h"
 #include "dmr/calls/dmrRequests.h"
+#include "dmr/calls/dmrTraffic.h"
 #include "dmr/control/dmrRx.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
@@ -415,6 +416,13 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
 
 void dmrIdle_OnGroupChosen(TrunkAddress group) {
     if (self.leftCall && self.leftCall->target == group.value) forgetLeftCall(&self.hold);
+    // A choice counts a moment after its last step: the call of a group that he has only passed may
+    // have drawn him in meanwhile.
+    const DmrGrant& call = dmrTch_Call();
+    const bool listens = dmrTch_State() >= TCH_JOINING && dmrTch_State() <= TCH_RECEIVE;
+    const bool cameLate = listens && call.isGroupCall && call.lateEntry && !call.emergency;
+    const DmrAddressQuery itsGroup{call.target, DMR_ADDRESS_GROUP, true};
+    if (cameLate && dmrMsg_FilterAddress(itsGroup) == 0) dmrTch_EndCall(TERM_CLEAR_BY_RADIO);
 }
 
 void dmrIdle_ForgetLeftHelp() {
