@@ -184,6 +184,27 @@ TEST(DmrSpeech, IsHeardBetweenAScansLooksAtItsPriorityChannel) {
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 10'000); })});
 }
 
+// Nothing can be measured there while the scan stands on a DMR channel.
+TEST(DmrSpeech, OnAScansPriorityChannelIsHeardAmidTheCallOfAnotherChannel) {
+    const SimSite repeater("repeater");
+    const auto scan = [] {
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        EXPECT_TRUE(simDmr_HearsAt(4000));
+        EXPECT_NE(audioPage_Text().find("446.5000 MHz"), std::string::npos);
+        EXPECT_TRUE(simDmr_HearsAt(8500));
+        EXPECT_NE(audioPage_Text().find("445.1000 MHz"), std::string::npos);
+    };
+    const auto withPriority = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, SIM_DMR_REPEATER});
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIM_DMR_REPEATER);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scan, withPriority),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 9000); }),
+               simDmr_Radio(SIM_DMR_REPEATER, [] { simDmr_Talk(5000, 9000); })});
+}
+
 TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     const auto interrupt = [] {
         simDmr_Talk(3200, 3600);

@@ -105,12 +105,13 @@ void sample(ScanEntryRef member) {
                     .done = onSampled});
 }
 
-// From a DMR channel the squelch can't be trusted: the scan has to go and see. For DMR signals it
-// needn't open at all.
+// From a DMR channel nothing can be measured elsewhere: the scan has to go and see. DMR signals
+// needn't open the squelch.
 bool showsActivity(const PrioritySample& sample) {
+    if (dbGet_IsDmrChannel(self.look.home.channel)) return true;
     const bool isDmr = dbGet_IsDmrChannel(ChannelEntry{sample.member});
     if (isDmr || sample.squelchOpen) return sample.level > chanStat_Threshold(sample.thresholdKey);
-    return sample.level >= OVERLOADING_LEVEL || dbGet_IsDmrChannel(self.look.home.channel);
+    return sample.level >= OVERLOADING_LEVEL;
 }
 
 }  // namespace
