@@ -205,6 +205,34 @@ TEST(DmrSpeech, OnAScansPriorityChannelIsHeardAmidTheCallOfAnotherChannel) {
                simDmr_Radio(SIM_DMR_REPEATER, [] { simDmr_Talk(5000, 9000); })});
 }
 
+// Its receiver may just be at the priority channel, or on its way back.
+TEST(DmrSpeech, ThatAnswersAPrivateCallOnAScanIsForTheCallerAlone) {
+    constexpr uint32_t CALLS_MS = 3000, ENDS_MS = 5000;
+    for (uint32_t answersMs = 5400; answersMs < 5750; answersMs += 50) {
+        SCOPED_TRACE(answersMs);
+        const auto answer = [=] {
+            pers_PostFor(REQUESTER_UI,
+                         ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+            simDmr_Talk(answersMs, answersMs + 1500);
+        };
+        const auto looksOften = [](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+            pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+            pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+            pages.set(scanList_priorityStandingMs, LIST_WATCH, 0, 300);
+        };
+        const auto call = [=] {
+            SimController port;
+            port.send("d72001");
+            simDmr_Talk(CALLS_MS, ENDS_MS);
+            EXPECT_TRUE(simDmr_HearsAt(answersMs + 1000));
+        };
+        const auto other = [=] { EXPECT_FALSE(simDmr_HearsAt(answersMs + 1000)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answer, looksOften),
+                   simDmr_Radio(SIM_DMR_DIRECT, call), simDmr_Radio(SIM_DMR_DIRECT, other)});
+    }
+}
+
 TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     const auto interrupt = [] {
         simDmr_Talk(3200, 3600);

@@ -72,8 +72,9 @@ constinit struct {
     bool sticky;  // the user's channel doesn't let it go
 
     struct {
-        bool isWalking;  // through the priority channels
-        bool wasHeard;   // when that began
+        bool isWalking;     // through the priority channels
+        ScanEntryRef home;  // where it has begun
+        bool wasHeard;      // when that began
         bool hasLooked;
         ConvScanEvent deferred[MOST_DEFERRED];  // until the receiver is back from it
         size_t deferredCount;
@@ -310,19 +311,26 @@ void onLookOver(ScanEntryRef busy) {
 }
 
 void look() {
+    self.look.home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
     convScan_TakePriorityDue();
     self.look.wasHeard = !rxUnmute_IsMuted();
     self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
     if (self.sticky || ctxKind_IsBusy() || convScan_IsMessageArriving()) return onLookOver({});
-    const ScanEntryRef& home = self.machine.state == SCAN_LOOKING ? self.current : self.next;
     self.look.isWalking = true;
-    convScan_PrioritySampleStep({.home = home,
+    convScan_PrioritySampleStep({.home = self.look.home,
                                  .looksAtAll = self.held && convScan_ResumeTimerExpired(),
                                  .isHeard = self.look.wasHeard,
-                                 .needsSignal = needsSignal(home),
+                                 .needsSignal = needsSignal(self.look.home),
                                  .mustEnd = [] { return self.look.deferredCount != 0; },
                                  .done = onLookOver});
+}
+
+// A call goes on where the scan stands again. False: it has looked nowhere.
+bool endLook(const ScanEntryRef& present) {
+    if (!std::exchange(self.look.hasLooked, false)) return false;
+    ctxKind_Notify(present == self.look.home ? LOOK_STAYED : LOOK_MOVED);
+    return true;
 }
 
 // --- A voting list within the list
@@ -419,9 +427,7 @@ void standOnChannel() {
     if (convScanList_Classify(self.current.channel).priority1) rxUnmute_Reevaluate();
     convScan_ResumeTimerEvaluate();
     self.lastActive = self.current;
-    if (std::exchange(self.look.hasLooked, false)) {
-        ctxKind_Notify(self.current == self.stand.landing ? LOOK_STAYED : LOOK_MOVED);
-    }
+    endLook(self.current);
     const bool votes = self.current.votes && !self.held && self.talk != TALK_NOW;
     updateLanding(!votes);
     if (self.use == USED_AFTER_VOTE) {
@@ -497,7 +503,7 @@ void standOnTalkBack() {
     if (!isTunedTo(self.next)) return convScan_PostEvent(SCAN_EV_ELSEWHERE);
     self.requested = {};
     convScan_ResumeTimerEvaluate();
-    if (!std::exchange(self.look.hasLooked, false)) rxUnmute_Evaluate(UNMUTE_THAW);
+    if (!endLook(self.next)) rxUnmute_Evaluate(UNMUTE_THAW);
     if (!convScan_HasLanding()) {
         self.stand.wasFound = false;
     } else if (self.next != present()) {
