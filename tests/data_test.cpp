@@ -16,6 +16,7 @@
 #include "sim/dsp/wordModem.h"
 #include "sim/sim.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simController.h"
 #include "trunking/codewords/mptCodeword.h"
@@ -107,6 +108,20 @@ TEST(ShortData, GoesOutBesideACallForHelpButNeverOverItsSpeech) {
         {{}, 34'000, {alarm + " " + alarm, alarm + " " + alarm, ""}},  // his microphone is open
         {{{HELLO}}, 8000, {}},
         {{}, 4000, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
+// Nobody has that number, and its answer is awaited as the first one calls for help.
+TEST(ShortData, DoesNotHideThatAnotherColleagueNeedsHelpToo) {
+    const std::string first = "r021100912346 p00", second = "r021100912347 p00";
+    const auto otherIsShown = [] { EXPECT_EQ(simPanel_Text(), "12347 / Emergency / Clear"); };
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{"s0F00002009Hello"}}, 500, {}},
+        {{{}, {"f20"}}, 4000, {first, "p03", first}},
+        {{{}, {"f22"}}, 8000, {"p1D0", "p04 p3A", ""}},
+        {{{}, {}, {"f20"}}, 3500, {second, second, "p03"}},
+        {{{otherIsShown}}, 100, {}},
     });
 }
 

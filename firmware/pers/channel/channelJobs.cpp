@@ -57,18 +57,19 @@ struct ServiceKindRow {
 constexpr uint8_t ON_CHANNEL = SVC_NEEDS_SELECTION;
 constexpr uint8_t HOLDS_CHANNEL = SVC_NEEDS_SELECTION | SVC_NEEDS_CHANNEL;
 constexpr ServiceKindRow kinds[] = {
-    // nobody starts 3, 12 and 20
+    // Nobody starts 3, 12 and 20. A message gives its channel back while a call is still shown: the
+    // next call may wait for that.
     {SERVICE_NONE, 0, 0, 0},
     {SERVICE_PLAIN, 3, 0, 0},
     {SERVICE_STATUS, 1, HOLDS_CHANNEL, 4},
     {3, 1, HOLDS_CHANNEL, 4},
-    {SERVICE_TEXT, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_TEXT, 1, HOLDS_CHANNEL, 4},
     {SERVICE_POSITION_ASKED_FOR, 1, ON_CHANNEL, 5},
     {SERVICE_POSITION_PERIODIC, 1, HOLDS_CHANNEL, 5},
     {SERVICE_POSITION_WITH_SPEECH, 2, SVC_ALWAYS_NESTS, 5},
     {SERVICE_POSITION_EMERGENCY, 9, 0, 8},
     {SERVICE_POSITION_EMERGENCY_REPEATED, 9, HOLDS_CHANNEL, 8},
-    {SERVICE_SERIAL_MESSAGE, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_SERIAL_MESSAGE, 1, HOLDS_CHANNEL, 4},
     {SERVICE_DMR_ALERT, 1, HOLDS_CHANNEL, 4},
     {12, 9, HOLDS_CHANNEL, 8},
     {SERVICE_DMR_CHECK, 1, HOLDS_CHANNEL, 4},
