@@ -593,12 +593,12 @@ TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
 // the colleague whom he has just heard.
 TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
     constexpr struct {
-        bool scans, hears;
+        bool scans, hears, byController;
         const char* talksOn;
     } cases[] = {
-        {false, false, "Tracking"},
-        {true, false, "Tracking"},
-        {true, true, "Repeater"},
+        {false, false, false, "Tracking"}, {true, false, false, "Tracking"},
+        {true, true, false, "Repeater"},   {false, false, true, "Tracking"},
+        {true, true, true, "Repeater"},
     };
     const auto reports = [](Personality& pages) {
         pages.set(reportTriggers_everySeconds, 0, 0, 10);
@@ -611,10 +611,10 @@ TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
         const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
         scene_SetMembers(pages, LIST_WATCH, {entry, REPEATER, SIMPLEX});
     };
-    for (const auto& [scans, hears, talksOn] : cases) {
+    for (const auto& [scans, hears, byController, talksOn] : cases) {
         for (const uint32_t behindMs : {0, 300, 600}) {
-            SCOPED_TRACE(testing::Message() << scans << hears << ' ' << behindMs);
-            const auto talks = [=](ScriptedRadio&) {
+            SCOPED_TRACE(testing::Message() << scans << hears << byController << ' ' << behindMs);
+            const auto talks = [=](ScriptedRadio& port) {
                 if (scans) {
                     pers_PostFor(REQUESTER_UI,
                                  ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
@@ -627,7 +627,11 @@ TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
                 }
                 EXPECT_EQ(scene_Transmits(), "Simplex");
                 sim_RunFor(behindMs);
-                buttons_Talk(true);
+                if (byController) {
+                    port.send("f91");
+                } else {
+                    buttons_Talk(true);
+                }
                 sim_RunFor(500);
                 EXPECT_EQ(scene_Transmits(), talksOn);
             };

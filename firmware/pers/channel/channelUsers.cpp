@@ -5,6 +5,7 @@
 
 #include "cp/transmit/txRequest.h"
 #include "pers/calls/callHistory.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
@@ -39,6 +40,7 @@ constinit struct {
     bool hasOnlyReported;
     uint8_t nextUser;                       // in turn: a late answer mustn't find somebody else
     uint8_t serialKey = CHANNEL_USER_NONE;  // who talks for the serial port
+    bool serialKeyIsKept;                   // like a user's key, until the radio is on his channel
 } self{};
 
 bool isTaken(const ChannelUser& user) { return user.ops != nullptr; }
@@ -238,8 +240,11 @@ void pers_ChanUserOnScan() {
 }
 
 void pers_OnTalkPermitNotice(const SerialKey& key) {
+    self.serialKeyIsKept = false;
     if (key.pressed == 1 && self.serialKey == CHANNEL_USER_NONE) {
         if (linkSlot_AreAllBlocked()) return tellTalkRefused();
+        self.serialKeyIsKept = pers_HurryChannelChoice();
+        if (self.serialKeyIsKept) return;
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
         callSess_DropMissedCandidate();
@@ -247,6 +252,10 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         if (self.serialKey == CHANNEL_USER_NONE) return tellTalkEnded();
         pers_EndSerialTalk();
     }
+}
+
+void pers_ReplaySerialTalk() {
+    if (self.serialKeyIsKept) pers_OnTalkPermitNotice({.pressed = 1});
 }
 
 void pers_EndSerialTalk() {

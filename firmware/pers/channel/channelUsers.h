@@ -52,4 +52,5 @@ void pers_OnTxAborted(const TxAborted& answer);
 void pers_OnTxReleased(const TxReleased& answer);
 void pers_ChanUserOnScan();                          // the transmitter is off
 void pers_OnTalkPermitNotice(const SerialKey& key);  // PTT of a controller
+void pers_ReplaySerialTalk();                        // if it waits for the user's channel
 void pers_EndSerialTalk();                           // until the controller presses again

@@ -15,6 +15,7 @@
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
@@ -488,6 +489,7 @@ void linkSlot_LoadConfiguration() {
 }
 
 void linkSlot_Replay() {
+    pers_ReplaySerialTalk();
     if (self.defers) return;
     for (const Key& key : self.keys) {
         if (key.isKept) linkSlot_Request(key.kept);
