@@ -9,7 +9,6 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
-#include "pers/interface/scanMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/messages/dmrLinks.h"
 #include "platform/osClock.h"
@@ -359,18 +358,14 @@ namespace {
 
 void watchWithPriority(Personality& pages) {
     scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
-    pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
-    pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
-}
-void startWatching() {
-    pers_PostFor(REQUESTER_UI, ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+    scene_SetPriority(pages, LIST_WATCH, SIMPLEX);
 }
 
 }  // namespace
 
 TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
     const auto scans = [] {
-        startWatching();
+        scene_StartScan(LIST_WATCH);
         EXPECT_TRUE(simPanel_WaitFor("Call from", 4000));
         for (uint32_t ms = 3300; ms < 6000; ms += 50) {
             sim_RunUntil(ms);
@@ -392,7 +387,7 @@ TEST(DmrCalls, AScanWithAPriorityChannelShowsACallOnceAndGoesOn) {
 
 TEST(DmrCalls, AScanGoesOnThoughItsRadioHasATextForWhoeverOthersTalkTo) {
     const auto scans = [] {
-        startWatching();
+        scene_StartScan(LIST_WATCH);
         sim_RunUntil(5000);
         simDmr_SendText(SIM_DMR_DIRECT, 2002, "Hello");
         sim_RunUntil(14'000);
@@ -417,7 +412,7 @@ TEST(DmrCalls, AScanWithAPriorityChannelAcknowledgesAnAlarm) {
             pages.set(time, LIST_WATCH, 0, 500);
     };
     const auto scans = [] {
-        startWatching();
+        scene_StartScan(LIST_WATCH);
         sim_RunUntil(9000);
     };
     for (const uint32_t ms : {4000, 4200, 4400}) {
@@ -436,7 +431,7 @@ TEST(DmrCalls, AScanWithAPriorityChannelAcknowledgesAnAlarm) {
 TEST(DmrCalls, AUnitThatIsChosenDuringAScanIsCalled) {
     const auto scans = [] {
         Shown shown;
-        startWatching();
+        scene_StartScan(LIST_WATCH);
         sim_RunUntil(4500);
         SimController().ask("d72002");
         shown.until(7000);

@@ -4,7 +4,6 @@
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/interface/keyMessages.h"
-#include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/scanning.h"
@@ -143,8 +142,7 @@ TEST(DmrSpeech, IsJoinedLateAndEndsWhenTheTalkerVanishes) {
 TEST(DmrSpeech, IsFoundByAScanAndAnsweredThere) {
     const SimSite repeater("repeater");
     const auto scan = [] {
-        pers_PostFor(REQUESTER_UI,
-                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        scene_StartScan(LIST_WATCH);
         EXPECT_TRUE(simDmr_HearsAt(3700));
         EXPECT_FALSE(simDmr_HearsAt(4700));
         EXPECT_TRUE(simDmr_HearsAt(12'700));
@@ -169,16 +167,14 @@ TEST(DmrSpeech, IsFoundByAScanAndAnsweredThere) {
 
 TEST(DmrSpeech, IsHeardBetweenAScansLooksAtItsPriorityChannel) {
     const auto scan = [] {
-        pers_PostFor(REQUESTER_UI,
-                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        scene_StartScan(LIST_WATCH);
         int heard = 0;
         for (uint32_t ms = 4000; ms < 10'000; ms += 100) heard += simDmr_HearsAt(ms);
         EXPECT_GT(heard, 30);  // of 60
     };
     const auto withPriority = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
-        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
-        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+        scene_SetPriority(pages, LIST_WATCH, SIMPLEX);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scan, withPriority),
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 10'000); })});
@@ -188,8 +184,7 @@ TEST(DmrSpeech, IsHeardBetweenAScansLooksAtItsPriorityChannel) {
 TEST(DmrSpeech, OnAScansPriorityChannelIsHeardAmidTheCallOfAnotherChannel) {
     const SimSite repeater("repeater");
     const auto scan = [] {
-        pers_PostFor(REQUESTER_UI,
-                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        scene_StartScan(LIST_WATCH);
         EXPECT_TRUE(simDmr_HearsAt(4000));
         EXPECT_NE(audioPage_Text().find("446.5000 MHz"), std::string::npos);
         EXPECT_TRUE(simDmr_HearsAt(8500));
@@ -197,8 +192,7 @@ TEST(DmrSpeech, OnAScansPriorityChannelIsHeardAmidTheCallOfAnotherChannel) {
     };
     const auto withPriority = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, SIM_DMR_REPEATER});
-        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
-        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIM_DMR_REPEATER);
+        scene_SetPriority(pages, LIST_WATCH, SIM_DMR_REPEATER);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scan, withPriority),
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 9000); }),
@@ -211,14 +205,12 @@ TEST(DmrSpeech, ThatAnswersAPrivateCallOnAScanIsForTheCallerAlone) {
     for (uint32_t answersMs = 5400; answersMs < 5750; answersMs += 50) {
         SCOPED_TRACE(answersMs);
         const auto answer = [=] {
-            pers_PostFor(REQUESTER_UI,
-                         ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+            scene_StartScan(LIST_WATCH);
             simDmr_Talk(answersMs, answersMs + 1500);
         };
         const auto looksOften = [](Personality& pages) {
             scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
-            pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
-            pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIMPLEX);
+            scene_SetPriority(pages, LIST_WATCH, SIMPLEX);
             pages.set(scanList_priorityStandingMs, LIST_WATCH, 0, 300);
         };
         const auto call = [=] {

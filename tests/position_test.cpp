@@ -14,7 +14,6 @@
 #include "pers/channel/userChannel.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
-#include "pers/interface/scanMessages.h"
 #include "pers/interface/textMessages.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -500,8 +499,7 @@ TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {
         EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
     };
     const auto scans = [] {
-        pers_PostFor(REQUESTER_UI,
-                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        scene_StartScan(LIST_WATCH);
         sim_RunUntil(24'000);
         EXPECT_EQ(audioPage_Text(), "speaker open, level 207, no tone, 440.1000 MHz\n");
     };
@@ -533,8 +531,7 @@ TEST(Position, AScanGoesOnBehindAReport) {
             scene_SetMembers(pages, LIST_WATCH, {entry, REPEATER, SIMPLEX});
         };
         const auto scans = [&](ScriptedRadio&) {
-            pers_PostFor(REQUESTER_UI,
-                         ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+            scene_StartScan(LIST_WATCH);
             sim_RunFor(1000);
             while (!sim_TransmitsWithin(20)) {
             }
@@ -616,8 +613,7 @@ TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
             SCOPED_TRACE(testing::Message() << scans << hears << byController << ' ' << behindMs);
             const auto talks = [=](ScriptedRadio& port) {
                 if (scans) {
-                    pers_PostFor(REQUESTER_UI,
-                                 ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+                    scene_StartScan(LIST_WATCH);
                 }
                 sim_RunUntil(9000);
                 if (hears) scene_Carrier(REPEATER);

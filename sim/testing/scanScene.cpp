@@ -1,6 +1,7 @@
 #include "sim/testing/scanScene.h"
 
 #include "pers/interface/callMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
@@ -49,6 +50,15 @@ uint16_t scene_SetMembers(Personality& pages, SceneList list,
     }
     pages.set(scanList_firstMember, list, 0, first);
     return first;
+}
+
+void scene_SetPriority(Personality& pages, SceneList list, uint16_t channel) {
+    pages.set(scanList_priority1, list, 0, SCAN_LIST_PRIORITY1_FIXED);
+    pages.set(scanList_priorityChannel1, list, 0, channel);
+}
+
+void scene_StartScan(SceneList list) {
+    pers_PostFor(REQUESTER_UI, ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
 }
 
 void scene_AddStoredCall(Personality& pages) {

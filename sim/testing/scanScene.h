@@ -22,6 +22,9 @@ constexpr uint16_t SCENE_TONE = 885;                               // of WITH_CT
 constexpr uint16_t SCENE_INNER_LIST = 0x8000;
 uint16_t scene_SetMembers(Personality& pages, SceneList list, const std::vector<uint16_t>& members);
 
+void scene_SetPriority(Personality& pages, SceneList list, uint16_t channel);  // a fixed one
+void scene_StartScan(SceneList list);
+
 // A contact that channels can call by tones (DTMF), and the call to him as a menu asks for it: 111
 // connects, 222 dials, 333 disconnects.
 void scene_AddStoredCall(Personality& pages);
