@@ -99,6 +99,15 @@ TEST(ShortData, WaitsWhileSomebodyTalksUnlessItsSenderCallsOrLeavesTheChannel) {
     });
 }
 
+TEST(ShortData, WaitsForTheColleagueAtWhomTheScanHasStopped) {
+    sim_PlayScript({
+        {{{"g040011"}, {"g1"}, {"g1"}}, 500, {}},
+        {{{}, {}, {"f91"}}, 1000, {"", "", "p07"}},
+        {{{HELLO}}, 2000, {}},
+        {{{}, {}, {"f90"}}, 4000, {ARRIVED, HAS_HELLO, "p08"}},
+    });
+}
+
 TEST(ShortData, GoesOutBesideACallForHelpButNeverOverItsSpeech) {
     const std::string alarm = "r021100912347 p00";
     sim_PlayScript({

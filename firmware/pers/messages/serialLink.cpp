@@ -11,7 +11,6 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
-#include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
@@ -118,11 +117,10 @@ void transmit(const Transmission& message) {
 
 bool isAnswerDue() { return self.state > SDL_IDLE; }
 
-// Nothing is known of others for a moment, since the channel is entered anew for the message. A
-// scan would stand still meanwhile, and hear nobody elsewhere.
+// Nothing is known of others for a moment, since the channel is entered anew for the message.
 bool mayHaveToWait(SdlMode mode) {
     const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
-    return isWritten && !isOnDmr() && !persScan_IsActive() && !pers_AreBothFlagsSet() &&
+    return isWritten && !isOnDmr() && !pers_AreBothFlagsSet() &&
            (isAnswerDue() || pers_ChanUserAnyActive() || dataMode_WasJustOn());
 }
 
