@@ -99,6 +99,17 @@ TEST(ShortData, WaitsWhileSomebodyTalksUnlessItsSenderCallsOrLeavesTheChannel) {
     });
 }
 
+TEST(ShortData, CoversNothingThatComesAsItIsAskedFor) {
+    const std::string hasHowdy = " r14000FF sHowdy";
+    sim_PlayScript({
+        {{{HELLO}}, 400, {}},
+        {{{}, {"s0F00002001Howdy"}}, 5000, {ARRIVED + hasHowdy, HAS_HELLO + " " + ARRIVED}},
+        {{{"g5"}, {"g5"}}, 500, {}},
+        {{{}, {"f20"}}, 1100, {"", "p03"}},
+        {{{HELLO}}, 1500, {"r021100912346 p00"}},
+    });
+}
+
 TEST(ShortData, WaitsForTheColleagueAtWhomTheScanHasStopped) {
     sim_PlayScript({
         {{{"g040011"}, {"g1"}, {"g1"}}, 500, {}},

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/channel/analogDigital.h"
+#include "cp/channel/channelBusy.h"
 #include "cp/channel/channelCheck.h"
 #include "cp/channel/convContext.h"
 #include "cp/channel/signallingOverrides.h"
@@ -265,14 +266,16 @@ void onSelect(const ChannelSelect& message) {
     convChan_Select(message.channel, message.talkAround);
 }
 
-// Whoever talks on a DMR channel that is entered anew is heard again only half a second later, and
-// a message that comes is lost.
+// Whoever is heard on a channel that is entered anew is heard again only a moment later, and a call
+// or message that comes is lost.
 void use(const ChannelSelect& select) {
     const bool isThere = self.isEntered && ctxSw_IsActive() && self.channel == select.channel &&
                          self.request.talkAround == (select.talkAround != 0);
-    const bool isOnDmr = convChan_CurrentKind() == SIGNALLING_MODE_DMR && !ctxKind_IsBusy();
+    const bool isOnDmr = convChan_CurrentKind() == SIGNALLING_MODE_DMR;
     const DigitalChannelOps* digital = chanMode_DigitalOps();
-    const bool hearsOthers = isOnDmr && (digital->isLinked() || digital->receivesPacket());
+    const bool hearsOthers =
+        !ctxKind_IsBusy() &&
+        (isOnDmr ? digital->isLinked() || digital->receivesPacket() : chanStat_IsBusy());
     if (!isThere || !hearsOthers) return onSelect(select);
     tellEntered();
 }

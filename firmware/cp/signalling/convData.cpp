@@ -388,6 +388,7 @@ void convData_OnConfigure(const DataPort& message) {
 void convData_OnStop(const TaskEvent& message) {
     self.enabled = message.value != 0;
     if (isSending()) return cp_CancelTransmitBySlot(self.slot);
+    if (self.enabled && convData_IsReceiving()) return;
     convData_OnReset();
     if (self.state != LINK_IDLE || mpt_GetCallbackOwner() != MPT_CLIENT_CONVENTIONAL) return;
     modem_StopReceive();

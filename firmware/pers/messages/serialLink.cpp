@@ -117,7 +117,7 @@ void transmit(const Transmission& message) {
 
 bool isAnswerDue() { return self.state > SDL_IDLE; }
 
-// Nothing is known of others for a moment, since the channel is entered anew for the message.
+// Behind others, too: several may want to answer them at the same moment.
 bool mayHaveToWait(SdlMode mode) {
     const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
     return isWritten && !isOnDmr() && !pers_AreBothFlagsSet() &&
