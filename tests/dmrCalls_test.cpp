@@ -1095,6 +1095,38 @@ TEST(DmrCalls, ATextForTheGroupAlsoComesToWhomeverAsksForSomethingMeanwhile) {
     }
 }
 
+TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancelled) {
+    const auto calls = [] {
+        for (const uint32_t ms : {2000, 20'000, 38'000}) {
+            sim_RunUntil(ms);
+            SimController().ask("d72003");
+            simDmr_Talk(ms + 1500, ms + 6000);
+        }
+        sim_RunUntil(54'000);
+    };
+    const auto writes = [] {
+        SimApplication app;
+        SimController port;
+        sim_RunUntil(6000);
+        app.sendStatus("dmr-unit:2003", 5);
+        sim_RunUntil(24'000);
+        app.sendStatus("dmr-unit:2003", 6);
+        sim_RunFor(1000);
+        simPanel_Press("left");
+        sim_RunUntil(42'000);
+        port.send("s0500002003Hello");
+        sim_RunUntil(54'000);
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(54'000);
+        EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
+        EXPECT_NE(port.heard().find("sHello"), std::string::npos);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, calls),
+               simDmr_Radio(SIM_DMR_DIRECT, reads)});
+}
+
 namespace {
 
 // A third one calls for help from 4 s on, and ends that before 10 s.

@@ -163,8 +163,8 @@ TEST(DmrServices, AStatusIsNotSentIntoTheSpeechOfOthers) {
         {
             {{{watch}, {}, {"d72009"}}, 500, {}},
             {{{}, {}, {"panel talk on"}}, 1000, {"", "", "p07"}},
-            {{{"d98200201"}}, 2000, {REFUSED}},
-            {{{wasTold("not sent")}, {}, {"panel talk off"}}, 1000, {"", "", "p08"}},
+            {{{"d98200201"}}, 2000, {}},
+            {{{wasTold("")}, {}, {"panel talk off"}}, 9000, {ANSWERED, "", "p08 p3A"}},
         },
         onDmrWith({profile_statusAnswer}));
 }

@@ -241,7 +241,7 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     bool confirmed;
     bool withoutPreamble;
     bool yieldsToCalls;  // refused until nobody may be answered any more
-    bool isSentOnce;     // else a datagram that speech covers is sent again behind the call
+    bool isSentOnce;     // else it waits for others' speech; a datagram also if that covers it
     bool altPreamble;
 };
 struct TxDataRequest : TxRequestHead {

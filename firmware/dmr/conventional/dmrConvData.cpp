@@ -121,7 +121,6 @@ void awaitTurn() {
     baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
 }
 
-// Only of datagrams do receivers know a repetition.
 void awaitTurnAgain() {
     if (!std::exchange(self.isCovered, true)) {
         self.waitEndMs = osClock_Milliseconds() + REPEATS_WITHIN_MS;
@@ -131,14 +130,14 @@ void awaitTurnAgain() {
 
 // A scan would stand still meanwhile, and hear nobody elsewhere.
 bool mayComeLater() {
-    const bool isRepeatable = self.transmission.kind == DMR_PDU_IP && !self.isSentOnce;
     const bool keepsScan = convScan_IsNotIdle() && !dmrConv_HasCall();
-    return isRepeatable && !self.isAborted && !keepsScan && !dmrConv_IsFreeForUs();
+    return !self.isSentOnce && !self.isAborted && !keepsScan && !dmrConv_IsFreeForUs();
 }
 
 void onSent(DmrJobResult result) {
-    if (result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) return awaitTurnAgain();
+    // Only of datagrams do receivers know a repetition.
     const bool isDatagram = self.transmission.kind == DMR_PDU_IP;
+    if (isDatagram && result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) return awaitTurnAgain();
     if (isDatagram && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
 }

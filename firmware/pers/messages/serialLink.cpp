@@ -161,8 +161,10 @@ bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     }
     block->group = block->destination == 0 || record.toGroup;
     block->confirmed = record.asks.onDmr && !block->group && block->destination != SDM_DMR_ALL;
-    block->altPreamble =
+    const bool isPosition =
         record.mode == SDL_BY_POSITION || record.mode == SDL_BY_POSITION_WITH_SPEECH;
+    block->altPreamble = isPosition;
+    block->isSentOnce = isPosition;
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/signallingTx.h"
@@ -161,6 +162,7 @@ void sigCall_FinishStatus() {
     if (isCallOfOthersShown() || (request && (request->isHidden || request->isTold))) return;
     if (request) {
         request->isTold = true;
+        if (request->serviceKind == SERVICE_STATUS) dmrConv_PostAbortData();
         pers_ChanUserSendRequest(request->user);
     }
     pers_PostResultNoticeFrom(self.requester, {.result = {JOB_CLEARED, JOB_CANCELLED}});
