@@ -586,16 +586,18 @@ TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
     sim_Fleet({tracking(turnsBehindIt, reportsToNobody)});
 }
 
-// Whoever talks as his radio has gone elsewhere to report means his own channel; on a scan that of
-// the colleague whom he has just heard.
+// Whoever talks or calls for help as his radio has gone elsewhere to report means his own channel;
+// on a scan that of the colleague whom he has just heard.
 TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
     constexpr struct {
-        bool scans, hears, byController;
+        bool scans, hears;
+        const char* port;  // what a controller writes; null: the user presses PTT
         const char* talksOn;
     } cases[] = {
-        {false, false, false, "Tracking"}, {true, false, false, "Tracking"},
-        {true, true, false, "Repeater"},   {false, false, true, "Tracking"},
-        {true, true, true, "Repeater"},
+        {false, false, nullptr, "Tracking"}, {true, false, nullptr, "Tracking"},
+        {true, true, nullptr, "Repeater"},   {false, false, "f91", "Tracking"},
+        {true, true, "f91", "Repeater"},     {false, false, "f20", "Tracking"},
+        {true, false, "f20", "Tracking"},    {true, true, "f20", "Repeater"},
     };
     const auto reports = [](Personality& pages) {
         pages.set(reportTriggers_everySeconds, 0, 0, 10);
@@ -608,9 +610,10 @@ TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
         const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
         scene_SetMembers(pages, LIST_WATCH, {entry, REPEATER, SIMPLEX});
     };
-    for (const auto& [scans, hears, byController, talksOn] : cases) {
+    for (const auto& [scans, hears, command, talksOn] : cases) {
         for (const uint32_t behindMs : {0, 300, 600}) {
-            SCOPED_TRACE(testing::Message() << scans << hears << byController << ' ' << behindMs);
+            SCOPED_TRACE(testing::Message()
+                         << scans << hears << (command ? command : "") << ' ' << behindMs);
             const auto talks = [=](ScriptedRadio& port) {
                 if (scans) {
                     scene_StartScan(LIST_WATCH);
@@ -623,12 +626,12 @@ TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
                 }
                 EXPECT_EQ(scene_Transmits(), "Simplex");
                 sim_RunFor(behindMs);
-                if (byController) {
-                    port.send("f91");
+                if (command) {
+                    port.send(command);
                 } else {
                     buttons_Talk(true);
                 }
-                sim_RunFor(500);
+                sim_RunFor(1000);
                 EXPECT_EQ(scene_Transmits(), talksOn);
             };
             sim_Fleet({tracking(talks, reports)});

@@ -161,7 +161,7 @@ void emergencyChannel_Proceed() {
     if (self.phase != PHASE_PROCEEDS) return;
     if (!persScan_IsActive()) return emergencyChannel_RequestActivity();
     await(PHASE_AWAITS_SCAN, GUARD_MS);
-    self.scanTarget = persScan_CurrentChannel();
+    if (self.scanTarget == NONE) self.scanTarget = persScan_CurrentChannel();
     if (self.scanTarget == NONE) self.scanTarget = persScan_TalkChannel();
     emergency_Record().scanList = persScan_ActiveList();
     persScan_RequestChannelReturn(emergency_Record().requester);
@@ -261,6 +261,8 @@ void emergencyChannel_Begin() {
         emergency_SendStartedNotice(settings);
         self.hasToldStart = true;
     }
+    // Where the scan only stands to report nobody may be there to help.
+    if (persScan_IsActive() && pers_IsReportUnderWay()) self.scanTarget = persScan_TalkChannel();
     await(PHASE_AWAITS_TRANSMITTER, GUARD_MS);
     linkSlot_DeferForAlarm(true);
     serData_CloseForEmergency();
