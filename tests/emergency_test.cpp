@@ -296,6 +296,29 @@ TEST(Emergency, SoonOpensItsMicrophoneAgainWhereOthersHaveTalkedOverItsUser) {
     });
 }
 
+// Colleagues converse on behind it, with hardly a pause: nobody may have understood him.
+TEST(Emergency, OpensItsMicrophoneInAnyPauseWhileItsUserHasOnlyPressedPtt) {
+    onRadio(nullptr, [] {
+        constexpr SceneChannel SIMPLEX{1};
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(1000);
+        scene_Silence(SIMPLEX);
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        panel_Do("talk off");
+        bool opens = false;
+        for (int overs = 0; overs < 10 && !opens; overs++) {
+            opens = sim_TransmitsWithin(600);
+            scene_Carrier(SIMPLEX);
+            sim_RunFor(1500);
+            scene_Silence(SIMPLEX);
+        }
+        EXPECT_TRUE(opens);
+    });
+}
+
 TEST(Emergency, FollowsItsRequests) {
     constexpr auto countDown = [] {
         osMsg_PostCall(TASK_ID_PERS, [] {

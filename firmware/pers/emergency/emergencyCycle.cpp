@@ -102,7 +102,7 @@ void emergencyCycle_StartPause() {
     // Each of them has his turn before one's own next one.
     const uint32_t turns = std::max(emergencyTurn_OthersInNeed(), 1u);
     const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000 * turns;
-    osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs));
+    osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs, self.cycles != 0));
 }
 
 void emergencyCycle_EndTransmit(bool counts) {

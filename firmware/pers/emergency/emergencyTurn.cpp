@@ -117,9 +117,9 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
 
 }  // namespace
 
-uint32_t emergencyTurn_BeginPause(uint32_t pauseMs) {
+uint32_t emergencyTurn_BeginPause(uint32_t pauseMs, bool hasSpoken) {
     self.waitedMs = 0;
-    self.hasSpoken = true;
+    self.hasSpoken = hasSpoken;
     self.yieldMs = speechYieldMs(false);
     self.latestMs = osClock_Milliseconds();
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));

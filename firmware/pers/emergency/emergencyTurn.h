@@ -6,8 +6,9 @@
 struct SoftTimer;
 
 // How long to pause, which is by chance a little more: radios that have begun at the same moment
-// would else always transmit together.
-uint32_t emergencyTurn_BeginPause(uint32_t pauseMs);
+// would else always transmit together. Whoever has only pressed PTT may not have been heard: his
+// microphone then needn't wait for a longer pause than others leave each other.
+uint32_t emergencyTurn_BeginPause(uint32_t pauseMs, bool hasSpoken = true);
 
 // An analog repeater's carrier stays behind each over and call. With talk-around there is none.
 bool emergencyTurn_IsBehindRepeater();
