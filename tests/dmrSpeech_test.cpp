@@ -199,6 +199,35 @@ TEST(DmrSpeech, OnAScansPriorityChannelIsHeardAmidTheCallOfAnotherChannel) {
                simDmr_Radio(SIM_DMR_REPEATER, [] { simDmr_Talk(5000, 9000); })});
 }
 
+// The repeater goes on telling of it for some seconds.
+TEST(DmrSpeech, OnAScansPriorityChannelCostsNobodyHisConversationOnceItIsOver) {
+    constexpr struct {
+        SimDmrChannel home;
+        bool isForHim;
+    } cases[] = {{SIM_DMR_DIRECT}, {SimDmrChannel{SIMPLEX}}, {SIM_DMR_DIRECT, true}};
+    for (const auto& [home, isForHim] : cases) {
+        SCOPED_TRACE(testing::Message() << home << isForHim);
+        const SimSite repeater("repeater");
+        const auto scan = [=] {
+            scene_StartScan(LIST_WATCH);
+            sim_RunUntil(8000);
+            EXPECT_EQ(audioPage_Text().find("speaker open") == std::string::npos, isForHim);
+        };
+        const auto withPriority = [=](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {home, SIM_DMR_REPEATER});
+            scene_SetPriority(pages, LIST_WATCH, SIM_DMR_REPEATER);
+        };
+        const auto call = [=] {
+            SimController port;
+            if (isForHim) port.send("d72001");
+            simDmr_Talk(5500, 6200);
+        };
+        sim_Fleet({simDmr_Radio(home, scan, withPriority),
+                   simDmr_Radio(home, [] { simDmr_Talk(3000, 9000); }),
+                   simDmr_Radio(SIM_DMR_REPEATER, call)});
+    }
+}
+
 // Its receiver may just be at the priority channel, or on its way back.
 TEST(DmrSpeech, ThatAnswersAPrivateCallOnAScanIsForTheCallerAlone) {
     constexpr uint32_t CALLS_MS = 3000, ENDS_MS = 5000;

@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "cp/scan/convScan.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrConv.h"
@@ -158,7 +159,11 @@ void beginCall(const Heard& heard) {
     // this radio's speech to its group, PTT goes there anyway.
     const bool isOwn = heard.source == ownAddress();
     const bool isUseless = (isForUs || isOwn) && (self.hasChosen || (isOwn && heard.group));
-    if (heard.ended && isUseless) return setState(NO_CALL);
+    // Nor is a group's call worth leaving the conversation that a scan has heard elsewhere, unless
+    // somebody needs help.
+    const bool isMissed =
+        heard.group && heard.priority != DMR_PRIORITY_EMERGENCY && convScan_IsOnLook();
+    if (heard.ended && (isUseless || isMissed)) return setState(NO_CALL);
     self.hasChosen = false;
     self.call = heard;
     if (heard.destination == gateway || heard.source == gateway) dmrConv_GatewayCallArrived();
