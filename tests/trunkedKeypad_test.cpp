@@ -230,6 +230,7 @@ TEST(TrunkedKeypad, WhoeverPassesABusyGroupIsNotKeptInItsCall) {
             user_Presses("up");
             user_Waits(1500);
             EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+            EXPECT_SHOWN(site.system.home, 100);  // whom PTT calls
             site.type("clear");
             EXPECT_SHOWN(site.system.home, 10'000);
         }

@@ -99,6 +99,8 @@ void names_OnRecord(const TrunkStatus& status, PwWindow* home) {
             uiKey_IndicateOffForUnit(INDICATOR_HOME_GROUP);
         }
     }
+    // PTT calls the group that its user has chosen, also behind the call amid which he did so.
+    if (now.announces && newGroup && !uiMode_Is0()) call_EndParty(false);
     if (!home || !uiMode_Is0()) return;
     if (!now.announces) return home_Refresh();
 
