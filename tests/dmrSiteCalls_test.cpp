@@ -159,6 +159,23 @@ TEST(DmrSiteCalls, AUnitRingsAndIsAnswered) {
                                       "PV_GRANT 2001 to 2002", "2002 disconnects"}));
 }
 
+TEST(DmrSiteCalls, WhoeverAnswersInTheLastMomentOfTheRingingIsInTheCall) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B72002");
+        simDmr_At(8);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        simDmr_At(4.1);
+        radio.send("B202");
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call");
+        hangUp(radio, 7);
+        simDmr_At(8);
+    };
+    simDmr_Calls(site, {caller, called},
+                 [](Personality& pages) { pages.set(hunting_ringing, SIM_DMR, 0, 4); });
+}
+
 TEST(DmrSiteCalls, TheHabitsOfOtherControllersChangeNothing) {
     const std::vector<std::string> controllers[] = {
         {"lateEntry on", "acksFirst on", "clearsAll on", "version 0"},

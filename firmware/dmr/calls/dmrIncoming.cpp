@@ -75,6 +75,10 @@ void onClosingOver(TimeoutHolder*) { dmrIncoming_End(TERM_CLEAR_NORMAL); }
 
 // --- The user's answer
 
+void ring() {
+    baseLib_TimeoutArm(&self.ringing, std::max<uint32_t>(hunt_RingingSeconds() * 1000u, 1));
+}
+
 void dmrIncoming_AnswerDone(DmrSigResult result) {
     if (self.call.isClosing && result != DMR_SIG_DONE) dmrIncoming_End(TERM_CLEAR_BY_RADIO);
 }
@@ -95,6 +99,7 @@ void dmrIncoming_Answer(bool declines) {
         beginClosing();
     } else {
         self.call.awaitsGrant = true;
+        ring();  // or its end might come before the site has heard the answer
     }
     self.call.hasAnswered = true;
     if (!self.call.withdraws) sendAnswer();
@@ -109,9 +114,6 @@ void heardAgain() {
     if (!self.call.withdraws) dmrRaReq_ValidResponse();
 }
 
-void ring() {
-    baseLib_TimeoutArm(&self.ringing, std::max<uint32_t>(hunt_RingingSeconds() * 1000u, 1));
-}
 void onRingingOver(TimeoutHolder*) {
     if (self.call.isClosing) return;
     if (self.call.userHasActed) return dmrIncoming_End(TERM_CLEAR_BY_RADIO, TRUNK_EVENT_FAILED);
