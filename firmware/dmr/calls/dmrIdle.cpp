@@ -420,9 +420,11 @@ void dmrIdle_OnGroupChosen(TrunkAddress group) {
     // have drawn him in meanwhile.
     const DmrGrant& call = dmrTch_Call();
     const bool listens = dmrTch_State() >= TCH_JOINING && dmrTch_State() <= TCH_RECEIVE;
-    const bool cameLate = listens && call.isGroupCall && call.lateEntry && !call.emergency;
+    const bool isOthersCall = call.isGroupCall && !call.emergency && !dmrTch_IsOwnCall();
     const DmrAddressQuery itsGroup{call.target, DMR_ADDRESS_GROUP, true};
-    if (cameLate && dmrMsg_FilterAddress(itsGroup) == 0) dmrTch_EndCall(TERM_CLEAR_BY_RADIO);
+    if (listens && isOthersCall && dmrMsg_FilterAddress(itsGroup) == 0) {
+        dmrTch_EndCall(TERM_CLEAR_BY_RADIO);
+    }
 }
 
 void dmrIdle_ForgetLeftHelp() {
