@@ -1320,6 +1320,34 @@ TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWhoTalkOnIsSoonHeard) {
     amidStrangers({OVER_MS, TURN_MS, LAST_MS}, FIRST_MS, calls, hears);
 }
 
+// Nothing shows of them but their carrier.
+TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWithAnotherColourCodeIsSoonSeenAndHeard) {
+    constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 800, LAST_MS = 32'000;
+    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS, SEEN_MS = 8000, HEARD_MS = 22'000;
+    constexpr Conversation lively{OVER_MS, TURN_MS, LAST_MS};
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", LAST_MS - CALLS_MS);
+    };
+    const auto notices = [] {
+        sim_RunUntil(CALLS_MS);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", SEEN_MS));
+        uint32_t ms = osClock_Milliseconds();
+        while (!simDmr_HearsAt(ms) && ms < LAST_MS) ms += 100;
+        EXPECT_LT(ms, CALLS_MS + HEARD_MS);
+    };
+    const auto elsewhere = [](Personality& pages) {
+        pages.set(channel_colourCode, SIM_DMR_DIRECT, 0, 5);
+    };
+    for (const uint64_t seed : {1, 2, 3}) {
+        SCOPED_TRACE(seed);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, lively.from(FIRST_MS), elsewhere),
+                   simDmr_Radio(SIM_DMR_DIRECT, lively.from(FIRST_MS + TURN_MS), elsewhere),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, notices)},
+                  seed);
+    }
+}
+
 // People converse for as long as they like, also those of another group. He is seen in the first
 // pause.
 TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvActivity.h"
@@ -16,6 +17,7 @@
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
+#include "rf/receiver/rxLevel.h"
 
 namespace {
 
@@ -92,6 +94,31 @@ uint32_t ownTurnMs() {
 bool isTakenByOthers() { return dmrConv_Activity() > DMR_ACTIVITY_IDLE && !dmrConv_IsFreeForUs(); }
 bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(); }
 
+// Of those who use another colour code only the carrier shows.
+bool isTakenByStrangers() {
+    return dmrConv_IsDirect() && dmrConv_Activity() == DMR_ACTIVITY_IDLE &&
+           rx_GetLastLevel() >= rx_GetChannelOpenLevel(ctxParam_RxFrequency());
+}
+
+void tellSpeechOfOthers(bool talk) {
+    if (std::exchange(self.hasToldSpeech, talk) == talk) return;
+    if (const auto tell = dmrConv_Client().othersTalk) tell(talk);
+}
+
+// A carrier that stays holds up neither the first alarm nor the user's speech. Beside others in
+// need it is mostly theirs.
+bool awaitsStrangers() {
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool isRepeated = nowMs - self.exchange.sentMs < LONGEST_WAIT_MS;
+    const bool isAlone = nowMs - self.othersInNeedMs >= LONGEST_WAIT_MS;
+    const bool waits = isRepeated && isAlone && !self.speechWaits && isTakenByStrangers();
+    if (dmrConv_Activity() == DMR_ACTIVITY_IDLE) tellSpeechOfOthers(waits);
+    if (!waits) return false;
+    self.isInPause = self.exchange.awaitsAnswer = true;
+    dmrExchange_Await(self.exchange, 1 + baseLib_Random(NOTICE_MS));
+    return true;
+}
+
 // Behind an over, whoever's group it is. Another group's call isn't over yet, but somebody in need
 // doesn't wait for that.
 bool isPause() {
@@ -114,6 +141,7 @@ void beginAnew() {
 // It doesn't go out amid the alarm of somebody else, or nobody would receive either. Who calls for
 // help has left his call, though somebody may still talk in it.
 bool sendAlarm() {
+    if (awaitsStrangers()) return true;
     self.tries++;
     if (isTakenBySignalling() && self.waits < MOST_WAITS) {
         self.waits++;
@@ -159,10 +187,6 @@ void repeatWithin(uint32_t ms) {
         dmrExchange_Await(self.exchange, waitMs);
 }
 
-void tellSpeechOfOthers(bool talk) {
-    if (std::exchange(self.hasToldSpeech, talk) == talk) return;
-    if (const auto tell = dmrConv_Client().othersTalk) tell(talk);
-}
 void speakAmidOthers() {
     if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
@@ -233,7 +257,7 @@ void remember(uint32_t inNeed) {
 // the middle of another one.
 void acknowledge(TimeoutHolder*) {
     const bool isDue = osClock_Milliseconds() - self.othersInNeedMs > longestAnswerMs();
-    if (isTakenBySignalling() && !isDue)
+    if ((isTakenBySignalling() || isTakenByStrangers()) && !isDue)
         return baseLib_TimeoutArm(&self.turn, 1 + baseLib_Random(2 * NOTICE_MS));
     const bool isTalking = dmrConv_IsInCall() && dmrConv_VoiceActivity();
     for (const uint32_t inNeed : std::exchange(self.inNeed, {})) {
