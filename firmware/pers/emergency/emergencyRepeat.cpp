@@ -29,9 +29,6 @@ namespace {
 // Who is there so soon behind a call has begun during it: nobody answers that fast. Late entry into
 // speech on DMR takes longer.
 constexpr uint32_t LOOK_MS = 100, LOOK_ON_DMR_MS = 600, LOOK_SPREAD_MS = 50;
-// Of several who have called at once, the one who has ended last goes first. The others, like all
-// who have waited for the same end, notice each other only after some 50 ms.
-constexpr uint32_t YIELD_MS = 200, SPREAD_MS = 800;  // on DMR; others have emergencyTurn_YieldMs()
 
 // Whoever calls within some 40 ms of another one doesn't notice him, and only one is received.
 constexpr uint32_t START_SPREAD_MS = 400;
@@ -80,7 +77,7 @@ constinit struct {
     EmergRepeatState state;
     uint64_t startMs;
     uint32_t calls;
-    uint32_t overs;  // that have kept them waiting on an analog channel
+    uint32_t overs;  // that have kept them waiting
     bool wasOnAir;
     uint32_t waitMs;      // that remain behind the timer
     bool isCovered;       // others have talked, too, while the latest call went out
@@ -325,8 +322,7 @@ void emergRepeat_OnChannelFree() {
     const bool starts = self.state == ER_STARTS && hasTimeForOthers();
     if (!starts && !(waits && isInHaste())) return;
     if (waits) self.state = ER_WAITING;
-    const uint32_t onDmrMs = YIELD_MS + baseLib_Random(SPREAD_MS);
-    osTimer_Start(self.timer, isOnDmr() ? onDmrMs : emergencyTurn_YieldMs(self.overs++));
+    osTimer_Start(self.timer, emergencyTurn_YieldMs(self.overs++));
 }
 
 void emergRepeat_OnSpeechEnded() {

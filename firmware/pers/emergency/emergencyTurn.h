@@ -1,5 +1,9 @@
-// How several emergencies share a channel: whoever calls for help again lets another one finish
-// first. In the task PERS.
+// How a radio in need shares its channel. In the task PERS.
+//
+// It calls for help (emergRepeat_) until somebody answers, or as often as its settings say. A call
+// that others have talked over is repeated right behind them; the later ones let them finish. Then
+// its microphone opens and it listens, by turns (emergencyCycle_): first those who talk, then each
+// of several in need. PTT goes before all of this, and whoever answers it is heard out.
 #pragma once
 #include <cstdint>
 
@@ -16,8 +20,7 @@ bool emergencyTurn_IsBehindRepeater();
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
 
-// From the end of an over on an analog channel to the next call for help, which so many overs have
-// kept waiting before.
+// From the end of an over to the next call for help, which so many overs have kept waiting before.
 uint32_t emergencyTurn_YieldMs(uint32_t overs);
 
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
