@@ -474,6 +474,24 @@ TEST(TrunkedEmergencies, LeaveTimeForAnswersThoughTheirUserLiesOnHisTalkKey) {
     }
 }
 
+TEST(TrunkedEmergencies, LeaveTimeForAnswersWhereRadiosAskWhetherTheChannelIsFree) {
+    const SimSite site("dmr");
+    const auto part = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(12'000);  // beyond the radio's own turn
+        panel_Do("key talk down");
+        radio.listen(3000);
+        EXPECT_TRUE(sim_TransmitsWithin(500));
+        panel_Do("key talk up");
+        radio.listen(1000);
+        EXPECT_FALSE(sim_TransmitsWithin(3000));
+    };
+    const auto asks = [](Personality& pages) { pages.set(dmrCalls_probe, SIM_DMR, 0, 1); };
+    sim_TrunkedFleet(SIM_DMR, {part}, asks);
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

@@ -129,8 +129,10 @@ void onOtherSlot(const DmrChannelReport& report) {
         dmrTch_OnOtherSlot(true);
 }
 
-// A channel that is left right after a burst doesn't report the transmission's end.
+// A channel that is left right after a burst doesn't report the transmission's end. What asks
+// whether the channel is free is no speech, and its end isn't that of whoever holds PTT.
 void tellTransmitting(DmrChannelEvent event) {
+    if (dmrTch_State() == TCH_TX_ACCESS) return;
     const bool isLeft = event == DMR_CH_STOPPED || event == DMR_CH_FAILED || event == DMR_CH_BUSY ||
                         event == DMR_CH_FREE;
     if (event == DMR_CH_SENT) {
