@@ -139,6 +139,53 @@ TEST(MenuWalk, AContactIsCopiedAgainAndKeepsItsMenu) {
         pages);
 }
 
+// At a site any call of the group does, too.
+TEST(MenuWalk, ANewContactThatACallInterruptsGoesOnLater) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    const auto types = [](const char* keys) {
+        simPanel_Press(keys);
+        return user_Waits(2500);
+    };
+    const auto isInterrupted = [] {
+        screen_PostSignal805A();
+        EXPECT_EQ(user_Waits(1000), "DMR direct / Digital / Zones  Menu");
+        user_Chooses("My contacts");
+    };
+    user_WithRadio(
+        [&] {
+            user_Chooses("My contacts");
+            types("right 2 6");
+            isInterrupted();
+            types("right right 2 0 0");
+            isInterrupted();
+            EXPECT_EQ(types("right right 2 right"), "My contacts / [Am] / Back  Options");
+            user_Presses("right");
+            EXPECT_EQ(user_Chooses("Details"), "Am / Unit / 2002 / Back");
+            user_Presses("left");
+            user_Chooses("New contact");
+            EXPECT_EQ(simPanel_Text().find("Am"), std::string::npos) << simPanel_Text();
+            types("3 up left");  // he gives it up
+            user_Chooses("New contact");
+            EXPECT_EQ(simPanel_Text(), "Name  Abc / Back  OK");
+
+            types("3 right 2 0 0");
+            isInterrupted();
+            user_Presses("right");
+            user_Chooses("New contact");
+            types("left left");  // and this one, whose number he has typed, too
+            user_Chooses("New contact");
+            EXPECT_EQ(types("3 right"), "Number  123 / Back");
+
+            types("0 right");  // is refused
+            EXPECT_EQ(simPanel_Text(), "123  1/34 / 0 / Clear  Save");
+            isInterrupted();
+            user_Presses("right");
+            EXPECT_EQ(user_Chooses("New contact"), "abc  1/32 / D / Clear  OK");
+        },
+        pages);
+}
+
 TEST(MenuWalk, OwnContactsAndDevicesAreNamedByTheKeys) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);

@@ -1,6 +1,7 @@
 #include "ui/pages/contactEditor.h"
 
 #include <algorithm>
+#include <span>
 
 #include "ui/engine/uiEvents.h"
 #include "ui/entry/textEntry.h"
@@ -14,6 +15,10 @@ constinit struct {
     ContactEdit edit;
     DirectoryDetails contact;  // a new one, or the one that is changed
     DirectoryStoreRequest request;
+    struct {
+        char name[sizeof DirectoryStoreRequest::name];
+        char address[sizeof DirectoryStoreRequest::address];
+    } unfinished;  // a new contact: a call may have closed its editor
 } self{};
 
 void store(DirectoryStoreOperation operation) {
@@ -24,14 +29,23 @@ void store(DirectoryStoreOperation operation) {
 }
 
 template <bool IsName>
-TextEntryAnswer onEntry(PwWindow*, const TextEntryState& state, TextEntryOp op, uint8_t* levels) {
+TextEntryAnswer onEntry(PwWindow* window, const TextEntryState& state, TextEntryOp op,
+                        uint8_t* levels) {
     if (op == TEXT_ENTRY_LEFT_KEY) {
+        textEntry_SetText(window, "");  // the user gives it up
+        if (IsName) self.unfinished.address[0] = '\0';
         *levels = 1;
         return TEXT_ENTRY_USED;
     }
+    const bool isNew = self.edit == CONTACT_NEW;
+    if (op == TEXT_ENTRY_CLOSING && isNew) {
+        const std::span<char> typed =
+            IsName ? std::span<char>(self.unfinished.name) : self.unfinished.address;
+        const bool isSaved = self.request.operation == DIR_STORE_NEW;
+        baseLib_StrlcpyUtf8(typed.data(), isSaved ? "" : state.text, typed.size());
+    }
     if (op != TEXT_ENTRY_RIGHT_KEY) return TEXT_ENTRY_GO_ON;
     if (state.text[0] == '\0') return TEXT_ENTRY_REFUSED;
-    const bool isNew = self.edit == CONTACT_NEW;
     if (IsName) {
         baseLib_StrlcpyUtf8(self.request.name, state.text, sizeof self.request.name);
         store(isNew ? DIR_CHECK_NAME : DIR_STORE_NAME);
@@ -77,13 +91,18 @@ void contactEditor_Open(const DirectoryDetails& contact) {
                     .team = contact.team,
                     .addressForm = isGroup ? DIR_ITEM_GROUP : DIR_ITEM_UNIT};
     if (contact.mode == DIR_DETAILS_EDIT) uiText_Copy(self.request.name, contact.name.text);
-    if (contact.mode != DIR_DETAILS_NEW)
+    if (contact.mode == DIR_DETAILS_NEW) {
+        uiText_Copy(self.request.name, self.unfinished.name);
+        uiText_Copy(self.request.address, self.unfinished.address);
+    } else {
         uiText_Copy(self.request.address, contact.addressText.text);
+    }
     ask(self.edit != CONTACT_NUMBER);
 }
 
 // What has been typed stays when it is refused.
 void contactEditor_OnAnswer(const DirectoryStoreAnswer& answer) {
+    if (answer.result != DIR_STORED) self.request.operation = DIR_CHECK_NAME;  // it is unfinished
     if (answer.result == DIR_NAME_IN_USE) return uiEvt_RejectWithText(TEXT_NAME_TAKEN);
     if (answer.result == DIR_ADDRESS_UNUSABLE) return uiEvt_RejectWithText(TEXT_INVALID_NUMBER);
     if (answer.result != DIR_STORED) return uiEvt_RejectWithText(TEXT_CONTACT_NOT_SAVED);
