@@ -1271,6 +1271,20 @@ TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
     }
 }
 
+TEST(Emergency, IsHeardOnByWhoeverAnswersADmrAlarmAmidIt) {
+    const auto answers = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(8500);
+        EXPECT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
+        panel_Do("key right");
+        sim_RunFor(500);
+        EXPECT_TRUE(simPanel_Text().ends_with("End")) << simPanel_Text();
+        EXPECT_NE(scene_Heard(), "nothing");
+    };
+    sim_Fleet({{callsForHelpAt(6000, "g020001")}, {answers}});
+}
+
 // On a direct channel nobody else can have covered his words.
 TEST(Emergency, OthersInNeedAreHeardSoonWhereTheOneWhoTalksIsLostOnADirectChannel) {
     constexpr uint32_t IS_LOST_MS = 12'000, HEARD_MS = 15'500;

@@ -27,6 +27,7 @@ constinit struct {
     HomeContent content;
     UiMode mode;     // when the last job's notice had come
     bool hasRecord;  // of the present call; those by DTMF have none
+    bool hasRung;    // that call
     bool showsCaller;
     // The present call is that of an emergency, which it outlasts by a moment. No key has a meaning
     // for it.
@@ -202,6 +203,7 @@ void onKeyRepeat() {
 
 void onCall(const CallNotice&) {
     self.hasRecord = !uiCall_IsSignalling();  // that has a screen of its own, and may end unsaid
+    self.hasRung = false;
     self.showsCaller = false;
     if (uiState_Call().incoming) return homeAlt_OnCallRecord();
     homeAlt_OnOwnCall();
@@ -241,6 +243,7 @@ void onJob(const JobNotice& job) {
     const bool isReceived = self.hasRecord && uiState_Call().incoming;
     self.callsForHelp = uiState_StartupFlag() && !isReceived;
     if (uiState_HoldIs5()) {
+        self.hasRung = true;
         ring();
     } else {
         uiEvt_StopCurrent();
@@ -255,7 +258,9 @@ void onJob(const JobNotice& job) {
         if (former == UI_MODE_IDLE) homeAlt_EndCallPopup();  // it names who has called before
         const bool isUnseen = former == UI_MODE_IDLE && isHiddenByMenu();
         if (isUnseen || uiState_Call().style & CALL_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
-        if (uiState_Call().incoming && uiState_CallIsGroupKind()) beepForEmergency();
+        // Whoever has answered its ringing would miss a second of what is said.
+        const bool isNews = uiState_Call().incoming && !self.hasRung;
+        if (isNews && uiState_CallIsGroupKind()) beepForEmergency();
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }

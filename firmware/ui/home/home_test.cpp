@@ -395,6 +395,24 @@ TEST(Home, ATrunkedRadioSaysWhatHasBecomeOfARequest) {
     });
 }
 
+TEST(Home, ACallForHelpBeepsUnlessItsRingingHasBeenAnswered) {
+    user_WithRadio([] {
+        CallNotice help = callBy2002(0);
+        help.call.flags = CALL_FLAG_URGENT;
+        job(JOB_CLEARED, JOB_WAITS_FOR_CHANNEL);  // the user's own call
+        user_IsTold(help);
+        job(JOB_CLEARED, JOB_CALL_TAKEN);
+        EXPECT_TRUE(sounds());
+        user_Waits(2000);
+
+        user_IsTold(help);
+        job(JOB_PRESENTED);
+        EXPECT_TRUE(sounds());
+        job(JOB_CLEARED, JOB_CALL_TAKEN);
+        EXPECT_FALSE(sounds());
+    });
+}
+
 TEST(Home, AnInterruptedTalkerIsWaitedForInWords) {
     user_WithRadio([] {
         const auto progress = [](TalkProgressCode code) {
