@@ -1271,18 +1271,35 @@ TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
     }
 }
 
-TEST(Emergency, IsHeardOnByWhoeverAnswersADmrAlarmAmidIt) {
-    const auto answers = [] {
+TEST(Emergency, NamesWhoeverTalksAmidItToAColleagueWhoHasAnsweredByAKey) {
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6000);
+        port.send("f20");
+        simDmr_Talk(21'000, 23'000);
+    };
+    const auto colleague = [] {
         SimController port;
         startOn(port, "g020001");
         sim_RunUntil(8500);
-        EXPECT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
         panel_Do("key right");
         sim_RunFor(500);
-        EXPECT_TRUE(simPanel_Text().ends_with("End")) << simPanel_Text();
-        EXPECT_NE(scene_Heard(), "nothing");
+        EXPECT_NE(scene_Heard(), "nothing") << "a tone covers what is said";
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End");
+        sim_RunUntil(19'500);
+        EXPECT_EQ(simPanel_Text(), "Unit 2003 / Unit 2001 / End");
+        sim_RunUntil(22'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End");
     };
-    sim_Fleet({{callsForHelpAt(6000, "g020001")}, {answers}});
+    const auto other = [] {
+        SimController port;
+        startOn(port, "g020001");
+        simDmr_Talk(18'500, 20'000);
+        sim_RunUntil(22'000);
+    };
+    sim_Fleet({{victim}, {colleague}, {other}});
 }
 
 // On a direct channel nobody else can have covered his words.

@@ -108,12 +108,20 @@ void startAlertTimer(uint32_t ms) {
     osTimer_Start(self.alertTimer, ms);
 }
 
-// Row A, also of the popup that has told of the call over another screen.
+// In row A. Whoever needs help stands in row B already.
+void nameTalker(const char* name) {
+    if (uiState_CallIsGroupKind() && strcmp(name, self.rowB) == 0) {
+        return set(self.rowA, TEXT_EMERGENCY_CALL_FROM);
+    }
+    set(self.rowA, name);
+}
+
+// Also in the popup that has told of the call over another screen.
 void setTalker(const char* name) {
     self.hasTalker = true;
     const bool isAmongTwo = !(uiState_Call().flags & CALL_FLAG_GROUP);
     if (isAmongTwo && strcmp(name, self.rowB) == 0) return;
-    set(self.rowA, name);
+    nameTalker(name);
     PwWindow* popup = screen_FindWindow(SCREEN_CALL_TAKEN);
     if (!popup || !self.popupNamesTalker) return;
     popup_SetLine(popup, 0, name);
@@ -200,6 +208,7 @@ void homeAlt_OnUiMode() {
         if (strcmp(self.rowA, self.rowB) == 0) {
             // The call replaced another one: his name came first, and would stay after the call.
             setParty(self.rowB, call);
+            nameTalker(uiState_NameOf(text->caller));
             self.rowsActive = self.textShown;
         }
     } else if (type == CALL_TYPE_EMERGENCY) {
@@ -261,6 +270,8 @@ void homeAlt_OnText(const CallPresentation& text) {
         showForAWhile(text, text.mode != SHOWN_AS_IDENTITY);
     } else if (text.mode == SHOWN_AS_EMERGENCY_CALL) {
         uiEvt_StopCurrent();  // what he says matters more than that he has called
+        const char* caller = uiState_NameOf(text.caller);
+        if (uiState_UiModeNot0() && uiState_SelectionMode() && caller[0] != '\0') setTalker(caller);
     }
     mmi_ComposeHomeScreen();
 }
