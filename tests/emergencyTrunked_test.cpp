@@ -474,22 +474,36 @@ TEST(TrunkedEmergencies, LeaveTimeForAnswersThoughTheirUserLiesOnHisTalkKey) {
     }
 }
 
-TEST(TrunkedEmergencies, LeaveTimeForAnswersWhereRadiosAskWhetherTheChannelIsFree) {
-    const SimSite site("dmr");
-    const auto part = [](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        app.put(INTENT);
-        radio.listen(12'000);  // beyond the radio's own turn
-        panel_Do("key talk down");
-        radio.listen(3000);
-        EXPECT_TRUE(sim_TransmitsWithin(500));
-        panel_Do("key talk up");
-        radio.listen(1000);
-        EXPECT_FALSE(sim_TransmitsWithin(3000));
-    };
-    const auto asks = [](Personality& pages) { pages.set(dmrCalls_probe, SIM_DMR, 0, 1); };
-    sim_TrunkedFleet(SIM_DMR, {part}, asks);
+// He may press it again at once, and radios may ask before they talk whether the channel is free.
+TEST(TrunkedEmergencies, LeaveTimeForAnswersOnceTheirUserHasLetGoOfPtt) {
+    constexpr struct {
+        bool asks;
+        uint32_t againMs;
+    } cases[] = {{true, 0}, {false, 100}, {false, 200}, {true, 200}};
+    for (const auto& [asks, againMs] : cases) {
+        SCOPED_TRACE(testing::Message() << asks << ' ' << againMs);
+        const SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(12'000);  // beyond the radio's own turn
+            panel_Do("key talk down");
+            radio.listen(3000);
+            if (againMs != 0) {
+                panel_Do("key talk up");
+                radio.listen(againMs);
+                panel_Do("key talk down");
+                radio.listen(2000);
+            }
+            EXPECT_TRUE(sim_TransmitsWithin(500));
+            panel_Do("key talk up");
+            radio.listen(1000);
+            EXPECT_FALSE(sim_TransmitsWithin(3000));
+        };
+        sim_TrunkedFleet(SIM_DMR, {part},
+                         [=](Personality& pages) { pages.set(dmrCalls_probe, SIM_DMR, 0, asks); });
+    }
 }
 
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {

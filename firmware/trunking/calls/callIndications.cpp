@@ -363,6 +363,7 @@ void callMgr_OnIndication(CallActivity transmitting) {
     switch (transmitting) {
         case CALL_ACTIVITY_ON:
             setHoldFlag(true);
+            emerg_OnTransmitterOn();
             startPulse();
             return callMgr_HoldOutput(TRANSMIT_ON);
         case CALL_ACTIVITY_OFF:

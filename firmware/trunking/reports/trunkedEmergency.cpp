@@ -715,6 +715,11 @@ void emerg_OnCycleTimer() {
     emerg_Dispatch(EMERG_EV_TRANSMIT);
 }
 
+// What has ended was the over before, after which he has pressed PTT again at once.
+void emerg_OnTransmitterOn() {
+    if (self.machine.state == EMERG_LISTEN && txKey_AnyGranted()) emerg_OnKeyRequestA();
+}
+
 // Whoever still holds PTT then isn't heard by it: the turns go on.
 void emerg_OnTransmitterOff() {
     if (self.machine.state == EMERG_USER_KEY_A) return listenShortly();

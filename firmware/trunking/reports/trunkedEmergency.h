@@ -24,7 +24,8 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event);
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event);
 void emerg_OnCycleTimer();
 void emerg_SetKeepListening(uint32_t channelIsFree);
-bool emerg_OthersTalk();        // in the present call
+bool emerg_OthersTalk();  // in the present call
+void emerg_OnTransmitterOn();
 void emerg_OnTransmitterOff();  // or it didn't go on
 
 // The user talks himself: between the turns (A), or ending them (B).
