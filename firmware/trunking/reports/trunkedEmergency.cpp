@@ -738,13 +738,16 @@ bool emerg_OthersTalk() { return self.heardFromMs != 0; }
 void emerg_OnKeyRequestA() { emerg_Dispatch(EMERG_EV_KEY_A); }
 void emerg_OnKeyRequestB() { emerg_Dispatch(EMERG_EV_KEY_B); }
 // Whoever only touches PTT in his turn still has most of it, but for an answer to what he has said.
-// What others have talked over is no turn.
+// So has he whose turn has begun while he held the key. What others have talked over is no turn.
 void emerg_OnKeyEnd() {
     constexpr uint32_t ANSWER_MS = 3000;
-    if (self.machine.state != EMERG_USER_KEY_A) return;
     const uint64_t nowMs = osClock_Milliseconds();
+    const uint64_t keyedMs = std::exchange(self.turns.keyedMs, 0);
     const bool isHeard = !emerg_OthersTalk();
-    const bool hasSpoken = isHeard && nowMs - self.turns.keyedMs >= SHORTEST_TURN_MS;
+    const bool hasSpoken = isHeard && keyedMs != 0 &&
+                           nowMs - std::max(keyedMs, self.turns.begunMs) >= SHORTEST_TURN_MS;
+    const bool hasBegunMeanwhile = self.machine.state == EMERG_TRANSMIT && hasSpoken;
+    if (self.machine.state != EMERG_USER_KEY_A && !hasBegunMeanwhile) return;
     const bool wasWhole =
         nowMs - self.turns.begunMs >= tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{500};
     const bool wasDue = self.turns.isDue;

@@ -152,6 +152,25 @@ TEST(TrunkedEmergency, CountsNoTimeAsItsTurnInWhichOthersTalk) {
     });
 }
 
+TEST(TrunkedEmergency, EndsATurnInWhichItsUserHasTalkedWithPttThatHePressedAmidOthersSpeech) {
+    run([] {
+        EXPECT_EQ(request(EMERGENCY_START), CALL);
+        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
+        EXPECT_EQ(askedWithin(11'000), "down up ");
+        hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+        panel_Do("key talk down");
+        EXPECT_EQ(askedWithin(500), "down ");
+        hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+        EXPECT_EQ(askedWithin(1000), "");
+        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+        EXPECT_EQ(askedWithin(2500), "down ");
+        panel_Do("key talk up");
+        EXPECT_EQ(askedWithin(2500), "up ") << "he hears the answer";
+        request(EMERGENCY_CANCEL);
+        askedWithin(30'000);
+    });
+}
+
 TEST(TrunkedEmergency, EndsTheCallInItsWayAndTriesFourTimesWithinEightSeconds) {
     run([] {
         simSignalling_Dial("2003");
