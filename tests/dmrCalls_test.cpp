@@ -20,6 +20,7 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
@@ -1125,6 +1126,32 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, calls),
                simDmr_Radio(SIM_DMR_DIRECT, reads)});
+}
+
+// Two that begin in the same moment are lost, and nobody repeats them.
+TEST(DmrCalls, MessagesOfThoseWhoHaveWaitedForTheSameCallMostlyArrive) {
+    constexpr unsigned FLEETS = 6, WRITERS = 4, MOST_LOST = 3;
+    constexpr uint32_t ENDS_MS = 17'000;
+    const SimSite repeater("repeater");
+    const FleetMemory<size_t> come;
+    const auto asks = [&] {
+        SimController port;
+        simDmr_Talk(2500, 4000);
+        sim_RunUntil(ENDS_MS);
+        *come.records += simDmr_Count(port.heard(), "sHello");
+    };
+    const auto writes = [=] {
+        SimController port;
+        sim_RunUntil(5000);
+        port.send("s0500002001Hello");
+        sim_RunUntil(ENDS_MS);
+    };
+    for (unsigned seed = 1; seed <= FLEETS; seed++) {
+        std::vector<FleetRadio> radios(1 + WRITERS, simDmr_Radio(SIM_DMR_REPEATER, writes));
+        radios[0] = simDmr_Radio(SIM_DMR_REPEATER, asks);
+        sim_Fleet(radios, seed);
+    }
+    EXPECT_GE(*come.records, FLEETS * WRITERS - MOST_LOST);
 }
 
 namespace {

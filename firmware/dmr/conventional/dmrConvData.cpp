@@ -30,7 +30,8 @@ constexpr uint8_t FRAME_MARK = 's';
 constexpr size_t LONGEST_SHORT_TEXT = 132;
 
 // Of those who have waited until a call or somebody's data were over, not all are to begin at once.
-constexpr uint32_t TURN_MS = 200, TURN_SPREAD_MS = 800;
+// Two that do are lost, and nobody repeats what isn't confirmed.
+constexpr uint32_t TURN_MS = 200, TURN_SPREAD_MS = 800, UNCONFIRMED_SPREAD_MS = 3000;
 constexpr uint32_t LONGEST_WAIT_MS = 10'000;
 // A packet that speech has covered may have come. Its receiver knows a repetition for so long, less
 // the time that it takes.
@@ -118,7 +119,9 @@ void dmrConv_OnDataDone(DmrJobResult result) {
 
 void awaitTurn() {
     self.awaitsTurn = true;
-    baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(TURN_SPREAD_MS));
+    const bool isConfirmed = self.transmission.flags & DMR_DATA_CONFIRMED;
+    const uint32_t spreadMs = isConfirmed ? TURN_SPREAD_MS : UNCONFIRMED_SPREAD_MS;
+    baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(spreadMs));
 }
 
 void awaitTurnAgain() {
