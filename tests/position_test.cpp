@@ -551,6 +551,21 @@ TEST(Position, AScanGoesOnBehindAReport) {
     }
 }
 
+TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {
+    const auto scans = [] {
+        scene_StartScan(LIST_WATCH);
+        sim_RunUntil(24'000);
+        EXPECT_EQ(simPanel_Text(), "Base / Group 101 / End");
+    };
+    const auto reports = [](Personality& pages) {
+        reportAmidSpeech(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+    };
+    const auto talks = [] { simDmr_Talk(5000, 25'000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, reports), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 // Whoever turns the selector just as his radio reports talks where he has turned to.
 TEST(Position, AReportIsInNobodysWayToAnotherChannel) {
     constexpr uint32_t REPORTS_S = 10, STEP_MS = 250;

@@ -749,7 +749,11 @@ void convScan_FreeChannel(bool hasTransmitted) {
 void convScan_ForgetReport() {
     if (isHalted()) return;
     if (self.talk != TALK_NONE) self.talk = self.talkBefore;
-    if (!self.stand.landing.exists()) clearLanding();
+    if (!self.stand.landing.exists()) {
+        clearLanding();
+    } else if (self.stand.talkBack == self.stand.landing) {
+        self.stand.isOnLanding = true;  // whoever is heard there goes on
+    }
     self.stand.talkBack = {};
 }
 
