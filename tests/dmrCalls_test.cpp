@@ -19,6 +19,7 @@
 #include "settings/links.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
+#include "settings/screens.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
@@ -326,19 +327,29 @@ TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {
                simDmr_Radio(SIM_DMR_DIRECT, talksToOne)});
 }
 
-TEST(DmrCalls, WhoTypesAChannelsNumberKeepsItWhenTheCallOfOthersEnds) {
-    const auto types = [] {
-        sim_RunUntil(2000);
-        simPanel_Press("1 2");
-        sim_RunUntil(5000);
-        simPanel_Press("3");
-        sim_RunUntil(10'000);  // the call has been over for a while
-        EXPECT_EQ(simPanel_Text(), "Channel number / 123 / Clear  Select");
-        simPanel_Press("left left left left");
+TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
+    constexpr uint32_t A_CALL = 1;
+    const auto types = [](const char* entry) {
+        return [entry] {
+            sim_RunUntil(2000);
+            simPanel_Press("2 0");
+            sim_RunUntil(5000);
+            simPanel_Press("0 3");
+            sim_RunUntil(10'000);  // the call has been over for a while
+            EXPECT_EQ(simPanel_Text(), entry);
+        };
+    };
+    const auto dials = [types] {
+        types("Unit to call / 2003 / Clear  Call")();
+        simPanel_Press("right");
+        EXPECT_EQ(simPanel_Text(), "Calling / Unit 2003 / End");
         EXPECT_TRUE(simPanel_WaitFor("DMR direct / Digital / Zones  Menu")) << simPanel_Text();
     };
+    const auto digitsCall = [](Personality& pages) { pages.set(digitKey_screen, 0, 0, A_CALL); };
     const auto talks = [] { simDmr_Talk(4000, 5500); };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, types), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, types("Channel number / 2003 / Clear  Select")),
+               simDmr_Radio(SIM_DMR_DIRECT, dials, digitsCall),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {

@@ -162,7 +162,8 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
             record.mode == DIGITS_SOUNDED)
             return !leave();
         if (is(record, {SCREEN_UNLOCK_CODE})) return true;
-        if (is(record, {SCREEN_CHANNEL_NUMBER})) return false;  // it is for no call
+        // No call has begun with these numbers yet.
+        if (is(record, {SCREEN_CHANNEL_NUMBER, SCREEN_DIAL_UNIT})) return false;
     }
     const bool keeps =
         job.jobClass != JOB_CONNECTED || is(record, {SCREEN_DIAL_FREE, SCREEN_SEND_TONES});
