@@ -6,6 +6,7 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
 #include "sim/board/adcChip.h"
@@ -246,6 +247,10 @@ void switchOff() {
 void talkAgain() {
     endTroubles();
     osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
+    // A call for help outlasts a moment without ignition.
+    sim_RunFor(3000);
+    pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+    sim_RunFor(2000);
     pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = 1});
     sim_RunFor(5000);
     EXPECT_FALSE(rfBlock_OnAir().keyed);
