@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "cp/channel/channelBusy.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrMacDsp.h"
@@ -1121,9 +1122,15 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
         SimController port;
         sim_RunUntil(6000);
         app.sendStatus("dmr-unit:2003", 5);
-        sim_RunUntil(24'000);
-        app.sendStatus("dmr-unit:2003", 6);
         sim_RunFor(1000);
+        EXPECT_TRUE(simPanel_Text().ends_with("Menu")) << "the display is the user's";
+        sim_RunUntil(24'000);
+        pers_PostFor(REQUESTER_UI, CallTypeRequest{.callType = REQUESTED_STATUS,
+                                                   .channel = radioSvc_QueryProviderValue16(),
+                                                   .number = 2003,
+                                                   .status = 6});
+        sim_RunFor(1000);
+        EXPECT_TRUE(simPanel_Text().ends_with("Cancel"));
         simPanel_Press("left");
         sim_RunUntil(42'000);
         port.send("s0500002003Hello");

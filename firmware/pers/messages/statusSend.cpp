@@ -220,7 +220,12 @@ constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusR
                                       sigCall_OnStatusReleased};
 
 void sigCall_OnStatusStart(void* data) {
-    begin(requestOf(data));
+    Request& request = requestOf(data);
+    begin(request);
+    // It waits for the end of others' speech. A computer's doesn't keep the display so long.
+    if (dataMode_IsOn() && request.requester.host != REQUESTER_UI.host) {
+        request.isHidden = request.isUnseen = true;
+    }
     const OutgoingStatus& status = runningStatus().status;
     const DataSendBlock block{.dataKind = DATA_STATUS,
                               .status = status.value,
