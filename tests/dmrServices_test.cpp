@@ -185,6 +185,22 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
         onDmrWith({}));
 }
 
+TEST(DmrServices, AskingAUnitWithoutANameShowsItsNumber) {
+    const auto shows = [](const char* text) {
+        return [text] { EXPECT_EQ(simPanel_Text(), text); };
+    };
+    sim_PlayScript(
+        {
+            {{{"d922009"}}, 1000, {}},
+            {{{shows("Checking / 2009 / Cancel"), userAsks(REQUESTED_CANCEL)}}, 8000, {"p3A"}},
+            {{{"d912009"}}, 1000, {}},
+            {{{shows("Alerting / 2009 / Cancel"), userAsks(REQUESTED_CANCEL)}}, 8000, {"p3A"}},
+            {{{"d98200901"}}, 1000, {}},
+            {{{shows("Sending a status to / 2009 / Cancel")}}, 0, {}},
+        },
+        onDmrWith({profile_statusAnswer}));
+}
+
 // The question whether to try again is answered late, or its time runs out.
 TEST(DmrServices, TheEndOfAQuestionEndsNobodysCallForHelp) {
     const auto isHelpShown = [] {

@@ -19,6 +19,7 @@
 #include "pers/messages/statusReceive.h"
 #include "pers/messages/textSend.h"
 #include "pers/records/statusEntry.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
 
@@ -141,6 +142,9 @@ CallRecord outgoingRecord(ChannelEntry channel, uint32_t callType, uint32_t numb
         profSet_GroupName(dbGet_ProfileOfEntry(channel), number, &record.called.name);
     } else {
         record.called.name = callPres_NameOfUnit(number, dbGet_ProfileOfEntry(channel));
+        auto& digits = record.called.address;  // for whoever has no name
+        digits.length = static_cast<uint8_t>(
+            baseLib_U32ToDecimalString(number, digits.text, sizeof digits.text));
     }
     return record;
 }
