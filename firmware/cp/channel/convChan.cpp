@@ -132,6 +132,13 @@ void takeUse(ConvChannel* channel) {
     chanStat_ConfigFromDb(channel->number, channel->profile, &channel->busy, scanned);
 }
 
+// Whoever is near waits for the tone that the repeater sends.
+SubSigConfig toneOf(RadioChannel channel, uint16_t profile, bool talksAround) {
+    SubAudibleBlock block = subAud_LoadBlock(channel, profile);
+    if (talksAround) subAud_ReverseBlock(profile, &block);
+    return block.transmit;
+}
+
 // --- On the way between receiving and transmitting
 
 void limitTransmission() {
@@ -155,11 +162,14 @@ constexpr SwitchingSteps steps{
 ContextRecord* create() {
     auto* channel = osHeap_New<ConvChannel>();
     *channel = loadChannel(self.request.channel);
-    takeUse(channel);
     self.channel = channel->number;
     self.profile = channel->profile;
     self.txFrequency = channel->tx.frequency;
-    if (self.request.talkAround) channel->tx.frequency = channel->rxFrequency;
+    if (self.request.talkAround) {
+        channel->tx.frequency = channel->rxFrequency;
+        channel->subAudible.transmit = toneOf(self.channel, self.profile, true);
+    }
+    takeUse(channel);
     channel->signalled =
         channel->signalling.mode != SIGNALLING_MODE_NONE || channel->toneBurst.required;
     channel->steps = &steps;
@@ -290,9 +300,7 @@ void setTalkAround(bool off, void (*done)(bool refused)) {
     if (ctxKind_IsBusy() || !ctxSw_IsActive() || self.channel == RADIO_CHANNEL_NONE)
         return done(true);
     ctxParam_SetTxFrequency(off ? self.txFrequency : ctxParam_RxFrequency());
-    SubAudibleBlock block = subAud_LoadBlock(self.channel, self.profile);
-    if (!off) subAud_ReverseBlock(self.profile, &block);
-    subSig_EncoderConfigure(block.transmit);
+    subSig_EncoderConfigure(toneOf(self.channel, self.profile, !off));
     done(false);
 }
 

@@ -171,15 +171,15 @@ void postpone(uint8_t slot) {
 // Unless it is a scan.
 ChannelEntry channelOf(const ChannelActivity& activity) { return ChannelEntry{activity.target}; }
 
-// The user's choice enters the channel in any case: its settings may be new.
+// The user's choice enters the channel in any case: its settings may be new, and talk-around ends.
 void selectChannel(const ChannelActivity& activity, ChannelEntry entry) {
     self.entered = ACT_NO_TARGET;
+    const bool isChosen = activity.foreground && !activity.hasLeft;
     const ChannelSelect select{
         .channel = dbGet_ChannelOfEntry(entry),
         .endPowerHold = activity.requester.host == 0,
-        .talkAround = activity.talkAround,
+        .talkAround = activity.talkAround || (!isChosen && persRxOverride_IsOnFor(entry)),
     };
-    const bool isChosen = activity.foreground && !activity.hasLeft;
     if (!isChosen) return convChan_PostUse(select);
     osMsg_Send(TASK_ID_CP, select);
 }

@@ -293,8 +293,9 @@ void persRxOverride_Stop(ChannelEntry channel) {
 }
 
 bool persRxOverride_IsOnFor(ChannelEntry channel) {
+    const RxOverrideState state = self.talkAround.state;
     return channel != ACT_NO_TARGET && channel == self.talkAround.channel &&
-           self.talkAround.state == REQ_ON;
+           (state == REQ_ON || state == REQ_SWITCHING_ON);
 }
 
 void persRxOverride_OnBlockChange(TalkAroundBlock block) {

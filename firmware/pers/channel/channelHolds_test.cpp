@@ -4,8 +4,12 @@
 
 #include "pers/interface/functionMessages.h"
 #include "settings/channels.h"
+#include "settings/links.h"
+#include "settings/powerUp.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/portScript.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -53,6 +57,34 @@ TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
         ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
         EXPECT_EQ(talksOn(), 4302u);
     }));
+}
+
+// The repeater's output has a tone that its input lacks, and nobody is at the repeater.
+TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
+    const auto withTone = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, REPEATER);
+        pages.set(channel_receiveToneKind, REPEATER, 0, CHANNEL_RECEIVE_TONE_KIND_CTCSS_TONE);
+        pages.set(channel_receiveTone, REPEATER, 0, 1);
+        pages.set(ports_leadIn, 0, 0, 60);
+    };
+    const ScriptDeed talksAround = [] {
+        ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+    };
+    const ScriptDeed hears = [] { EXPECT_NE(audioPage_Text(), "speaker closed\n"); };
+    const std::string toNobody = "s3C00002009Hello";
+    sim_PlayScript(
+        {
+            {{{talksAround}, {talksAround}}, 500, {}},
+            {{{"f91"}}, 1000, {"p07"}},
+            {{{"f90"}, {hears}}, 1000, {"p08"}},
+            {{{"s3C00002002Hello"}}, 5000, {"p1D1", "r14000FF sHello"}},
+            {{{"f20"}}, 2000, {"p03"}},
+            {{{"f22"}, {hears}}, 2000, {"p04 p3A"}},
+            {{{toNobody}}, 3000, {}},
+            {{{"f20"}}, 2000, {"p03 p1D0"}},
+            {{{"f22"}, {hears}}, 2000, {"p04 p3A"}},
+        },
+        withTone);
 }
 
 TEST(ChannelHolds, GiveTheUsersChannelBack) {
