@@ -214,38 +214,41 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupsCallAtAnMptSiteHearsItThoughNobod
 }
 
 TEST(TrunkedKeypad, WhoeverPassesABusyGroupIsNotKeptInItsCall) {
-    const Site site(DMR);
-    site.type("habit lateEntry on");  // each second
-    site.meets({[&](TrunkedRadio&) {
-        user_Chooses("Scan/Scanning/Off");
-        user_Presses("left left left");
-        EXPECT_SHOWN(site.system.home, 10'000);
-        const auto expectOwnGroup = [&] {
-            user_Waits(1500);
-            EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
-            EXPECT_SHOWN(site.system.home, 100);  // whom PTT calls
-            site.type("clear");
+    atBothSites([](const Site& site) {
+        const bool isDmr = site.system.system == SIM_DMR;
+        const char* callsNextGroup = isDmr ? "call 102" : "call 6001";
+        if (isDmr) site.type("habit lateEntry on");  // each second
+        site.meets({[&](TrunkedRadio&) {
+            user_Chooses("Scan/Scanning/Off");
+            user_Presses("left left left");
             EXPECT_SHOWN(site.system.home, 10'000);
-        };
-        for (uint32_t ms = 0; ms < 1000; ms += 200) {
-            SCOPED_TRACE(ms);
-            site.type("call 102");
-            user_Waits(2000 + ms);
-            user_Presses("down");
-            user_Waits(300);
-            user_Presses("up");
-            expectOwnGroup();
-        }
-        for (uint32_t ms = 0; ms < 400; ms += 100) {
-            SCOPED_TRACE(ms);
-            user_Presses("down");
-            user_Waits(500);
-            user_Presses("up");
-            user_Waits(ms);
-            site.type("call 102");
-            expectOwnGroup();
-        }
-    }});
+            const auto expectOwnGroup = [&] {
+                user_Waits(1500);
+                EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+                EXPECT_SHOWN(site.system.home, 100);  // whom PTT calls
+                site.type("clear");
+                EXPECT_SHOWN(site.system.home, 10'000);
+            };
+            for (uint32_t ms = 0; ms < 1000; ms += 200) {
+                SCOPED_TRACE(ms);
+                site.type(callsNextGroup);
+                user_Waits(2000 + ms);
+                user_Presses("down");
+                user_Waits(300);
+                user_Presses("up");
+                expectOwnGroup();
+            }
+            for (uint32_t ms = 0; ms < 400; ms += 100) {
+                SCOPED_TRACE(ms);
+                user_Presses("down");
+                user_Waits(500);
+                user_Presses("up");
+                user_Waits(ms);
+                site.type(callsNextGroup);
+                expectOwnGroup();
+            }
+        }});
+    });
 }
 
 TEST(TrunkedKeypad, WhoeverHangsUpWhileTheOtherOneTalksDoesNotLeaveHimAlone) {

@@ -72,6 +72,14 @@ bool wants(const MptGrant& grant) {
     return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }
 
+// A choice counts a moment after its last step: the call of a group that he has only passed may
+// have drawn him in meanwhile.
+bool hearsPassedGroup() {
+    const bool listens = mpt_GetCallPhase() == MPT_PHASE_PAYLOAD && !mpt_IsKeyed();
+    return listens && self.grant.gtcMatch == MPT_MATCH_GROUP && !mpt_Call().isSpecialEmergency() &&
+           mpt_MatchAddresses(self.grant.gtcPfix, self.grant.gtcIdent1) == 0;
+}
+
 // Only the radio's own business keeps it from this call.
 bool mayComeLateTo(const MptGrant& grant) {
     const bool isBusy = mpt_AwaitsData() || mpt_GetCallPhase() != MPT_PHASE_INACTIVE;
@@ -321,8 +329,8 @@ void mpt_RememberGtc() {
 
 // Choosing has ended the call, but not because he didn't want to hear it.
 void mpt_OnGroupChosen(TrunkAddress group) {
-    if (mpt_MayBeOver() && mpt_PartyOf(group) != calledOf(self.grant))
-        mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+    const bool isElsewhere = mpt_MayBeOver() && mpt_PartyOf(group) != calledOf(self.grant);
+    if (isElsewhere || hearsPassedGroup()) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
     const bool isLeft = mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP);
     if (!isLeft || mpt_PartyOf(group) != calledOf(self.left)) return;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !self.isLeftOver) {

@@ -72,6 +72,11 @@ void post(Arguments... arguments) {
     osMsg_Call<runUnlessStopped<Function, Arguments...>>(TASK_ID_MPT, arguments...);
 }
 
+// By way of the CP task, which keeps the list of groups: the new one is there before.
+void postGroupChosen(TrunkAddress group) {
+    osMsg_Call<post<mpt_OnGroupChosen, TrunkAddress>>(TASK_ID_CP, group);
+}
+
 template <MptCheckDepth Depth>
 void postCheck(HuntTry channel) {
     post<mpt_StartChannelCheck>(channel, Depth);
@@ -158,7 +163,7 @@ constexpr SignallingOps mptServiceOps{
     .clearOther = [] { osMsg_SendEvent(TASK_ID_MPT, MPT_MSG_CLEAR_DOWN); },
     .dtmfKeyDown = pressDtmfKey,
     .dtmfKeyUp = [] { osMsg_SendEvent(TASK_ID_MPT, CP_MSG_DTMF_KEY_UP); },
-    .groupChosen = post<mpt_OnGroupChosen>,
+    .groupChosen = postGroupChosen,
 };
 
 constexpr TrunkProtocolOps mptProtocolOps{
