@@ -1330,6 +1330,11 @@ void amidStrangers(const Conversation& lively, uint32_t firstMs, const std::func
     }
 }
 
+uint32_t heardFrom(uint32_t ms, uint32_t lastMs) {
+    while (!simDmr_HearsAt(ms) && ms < lastMs) ms += 100;
+    return ms;
+}
+
 }  // namespace
 
 // His alarm goes out as one of them begins, which his radio doesn't notice before he talks.
@@ -1357,11 +1362,7 @@ TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWhoTalkOnIsSoonHeard) {
         sim_RunUntil(CALLS_MS);
         SimController().ask("f20", LAST_MS - CALLS_MS);
     };
-    const auto hears = [] {
-        uint32_t ms = CALLS_MS;
-        while (!simDmr_HearsAt(ms) && ms < LAST_MS) ms += 100;
-        EXPECT_LT(ms, CALLS_MS + HEARD_MS);
-    };
+    const auto hears = [] { EXPECT_LT(heardFrom(CALLS_MS, LAST_MS), CALLS_MS + HEARD_MS); };
     amidStrangers({OVER_MS, TURN_MS, LAST_MS}, FIRST_MS, calls, hears);
 }
 
@@ -1377,9 +1378,7 @@ TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWithAnotherColourCodeIsSoonSeenAn
     const auto notices = [] {
         sim_RunUntil(CALLS_MS);
         EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", SEEN_MS));
-        uint32_t ms = osClock_Milliseconds();
-        while (!simDmr_HearsAt(ms) && ms < LAST_MS) ms += 100;
-        EXPECT_LT(ms, CALLS_MS + HEARD_MS);
+        EXPECT_LT(heardFrom(osClock_Milliseconds(), LAST_MS), CALLS_MS + HEARD_MS);
     };
     const auto elsewhere = [](Personality& pages) {
         pages.set(channel_colourCode, SIM_DMR_DIRECT, 0, 5);

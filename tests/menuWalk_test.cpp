@@ -70,6 +70,12 @@ void walkAll(const std::string& name) {
     simPanel_Save(name);
 }
 
+// What is shown once the last letter counts and the popup behind it has gone.
+std::string types(const char* keys) {
+    simPanel_Press(keys);
+    return user_Waits(2500);
+}
+
 }  // namespace
 
 TEST(MenuWalk, NoRowIsADeadEndOnAChannel) {
@@ -143,10 +149,6 @@ TEST(MenuWalk, AContactIsCopiedAgainAndKeepsItsMenu) {
 TEST(MenuWalk, ANewContactThatACallInterruptsGoesOnLater) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    const auto types = [](const char* keys) {
-        simPanel_Press(keys);
-        return user_Waits(2500);
-    };
     const auto isInterrupted = [] {
         screen_PostSignal805A();
         EXPECT_EQ(user_Waits(1000), "DMR direct / Digital / Zones  Menu");
@@ -189,37 +191,32 @@ TEST(MenuWalk, ANewContactThatACallInterruptsGoesOnLater) {
 TEST(MenuWalk, OwnContactsAndDevicesAreNamedByTheKeys) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    const auto settles = [](const char* keys) {
-        simPanel_Press(keys);
-        return user_Waits(2500);
-    };
     user_WithRadio(
         [&] {
             user_Chooses("My contacts");
-            EXPECT_EQ(settles("right 2 6 right 2 0 0 2 right"),
-                      "My contacts / [Am] / Back  Options");
+            EXPECT_EQ(types("right 2 6 right 2 0 0 2 right"), "My contacts / [Am] / Back  Options");
             user_Presses("right");
             user_Chooses("Change name");
-            EXPECT_EQ(settles("3 right"), "My contacts / [Amd] / Back  Options");
+            EXPECT_EQ(types("3 right"), "My contacts / [Amd] / Back  Options");
             user_Presses("right");
             user_Chooses("Change number");
-            settles("left 3 right");
+            types("left 3 right");
             user_Presses("right");
             EXPECT_EQ(user_Chooses("Details"), "Amd / Unit / 2003 / Back");
             user_Presses("left");
             user_Chooses("Delete");
-            EXPECT_EQ(settles("right"), "My contacts / [No contacts yet] / Back  Add");
+            EXPECT_EQ(types("right"), "My contacts / [No contacts yet] / Back  Add");
 
             user_Presses("left");
             user_Does("bt near Headset");
             user_Chooses("Bluetooth/Search");
             user_Waits(4000);
-            settles("right");
+            types("right");
             user_Waits(3000);
             user_Chooses("Devices");
             user_Presses("right");
             user_Chooses("Name of the device");
-            EXPECT_NE(settles("7 right").find("Headsetp"), std::string::npos) << simPanel_Text();
+            EXPECT_NE(types("7 right").find("Headsetp"), std::string::npos) << simPanel_Text();
         },
         pages);
 }
