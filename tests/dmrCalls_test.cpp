@@ -1133,13 +1133,18 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
         EXPECT_TRUE(simPanel_Text().ends_with("Cancel"));
         simPanel_Press("left");
         sim_RunUntil(42'000);
+        app.sendStatus("dmr-unit:2003", 7);
         port.send("s0500002003Hello");
+        simPanel_Press("right");
         sim_RunUntil(54'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Menu")) << simPanel_Text();
     };
     const auto reads = [] {
         SimController port;
-        sim_RunUntil(54'000);
+        sim_RunUntil(24'000);
         EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
+        sim_RunUntil(54'000);
+        EXPECT_EQ(SimApplication().latestStatus().find("received 7 dmr-unit:2001"), 0u);
         EXPECT_NE(port.heard().find("sHello"), std::string::npos);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, calls),

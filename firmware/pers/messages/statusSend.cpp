@@ -80,9 +80,10 @@ void show(Request& request, const CallRecord& record) {
     if (!request.isHidden) pers_PostRequest1c13(request.requester, record);
 }
 
-// The first one counts.
+// The first one counts. The user isn't told how it went with what he hasn't seen begin.
 void setOutcome(Request& request, JobClass jobClass, JobCode code) {
-    if (!request.outcome) request.outcome = {jobClass, code, request.isSecret};
+    const bool isSecret = request.isSecret || request.isUnseen;
+    if (!request.outcome) request.outcome = {jobClass, code, isSecret};
 }
 void end(uint8_t user, Indication indication) {
     if (isRunning(user)) pers_TellService(self.running->serviceKind, indication);
