@@ -185,7 +185,14 @@ TEST(DmrServices, ChecksAndAlertsAreAnsweredAndNobodyIsInhibited) {
         onDmrWith({}));
 }
 
-TEST(DmrServices, AskingAUnitWithoutANameShowsItsNumber) {
+TEST(DmrServices, AskingAUnitOrGroupWithoutANameShowsItsNumber) {
+    const auto tellsAGroup = [] {
+        pers_PostFor(REQUESTER_UI, CallTypeRequest{.callType = REQUESTED_STATUS,
+                                                   .channel = SIM_DMR_DIRECT,
+                                                   .number = 777,
+                                                   .group = true,
+                                                   .status = 1});
+    };
     const auto shows = [](const char* text) {
         return [text] { EXPECT_EQ(simPanel_Text(), text); };
     };
@@ -196,7 +203,11 @@ TEST(DmrServices, AskingAUnitWithoutANameShowsItsNumber) {
             {{{"d912009"}}, 1000, {}},
             {{{shows("Alerting / 2009 / Cancel"), userAsks(REQUESTED_CANCEL)}}, 8000, {"p3A"}},
             {{{"d98200901"}}, 1000, {}},
-            {{{shows("Sending a status to / 2009 / Cancel")}}, 0, {}},
+            {{{shows("Sending a status to / 2009 / Cancel"), userAsks(REQUESTED_CANCEL)}},
+             8000,
+             {"p3A"}},
+            {{{tellsAGroup}}, 200, {}},
+            {{{shows("Sending a status to / 777 / Cancel")}}, 0, {}},
         },
         onDmrWith({profile_statusAnswer}));
 }

@@ -143,6 +143,8 @@ CallRecord outgoingRecord(ChannelEntry channel, uint32_t callType, uint32_t numb
         profSet_GroupName(dbGet_ProfileOfEntry(channel), number, &record.called.name);
     } else {
         record.called.name = callPres_NameOfUnit(number, dbGet_ProfileOfEntry(channel));
+    }
+    if (number != 0) {                         // else it is for the channel's group
         auto& digits = record.called.address;  // for whoever has no name
         digits.length = static_cast<uint8_t>(
             baseLib_U32ToDecimalString(number, digits.text, sizeof digits.text));
