@@ -185,6 +185,8 @@ void locRep_ArmMovementRequest() {
 
 void locRep_OnPeriodicTimer() {
     if (!self.periodTimer) return;
+    // One that was put off may just be under way. Two in a row would only cover more speech.
+    if (self.inFlight & LOCREP_TRIGGER_PERIODIC) return locRep_RestartPeriodicTimer();
     if (isPeriodic()) return locRep_OnExternalTrigger(LOCREP_TRIGGER_PERIODIC);
     locRep_ArmMovementRequest();
 }

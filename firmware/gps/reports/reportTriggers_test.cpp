@@ -125,6 +125,15 @@ TEST(ReportTriggers, KeepToTheirClockThoughOneHadToWait) {
           {{}, 9000, "period "}});
 }
 
+// Two in a row would only cover more speech.
+TEST(ReportTriggers, GoOutOnceWhereOneThatHadToWaitMeetsTheNext) {
+    play({.interval = 10}, {{[] { self.answer = LOCREP_RETRY_SOON; }, 10'500, "period "},
+                            {[] { self.answer = LOCREP_UNDER_WAY; }, 2000, "period "},
+                            {{}, 9000, ""},
+                            {[] { locRep_PostDeliveryResult(LOCREP_DELIVERED); }, 1000, ""},
+                            {{}, 10'000, "period "}});
+}
+
 // Else those of a whole group would meet behind each of its calls.
 TEST(ReportTriggers, SpreadOverSomeSecondsBehindACall) {
     constexpr size_t CALLS = 10;
