@@ -91,9 +91,9 @@ void play(User& user) {
 }
 
 void calmDown(User& user) {
-    sim_RunFor(15'000);  // for what still goes out
+    user.does("talk off");  // no acknowledgement goes out meanwhile, and no escape is heard
+    sim_RunFor(15'000);     // for what still goes out
     user.endStream();
-    user.does("talk off");
     osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_ENABLED);
     for (const char* command : {"f90", "f22", "c", "z201"}) user.port.ask(command, 500);
     user.scans(false);

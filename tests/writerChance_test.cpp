@@ -16,7 +16,8 @@
 
 namespace {
 
-constexpr uint32_t BEGIN_MS = 12'000, END_MS = 45'000, CALM_MS = 60'000;
+// An alarm is shown for a minute. A key that is pressed as that ends clears nothing.
+constexpr uint32_t BEGIN_MS = 12'000, END_MS = 45'000, CALM_MS = 90'000;
 enum DeedKind : uint32_t { TALKS, CALLS, WRITES, SENDS_STATUS, CALLS_FOR_HELP, DEED_KINDS };
 
 void colleague(uint32_t seed, const char* user) {
