@@ -1800,6 +1800,27 @@ TEST(DmrCalls, WhoCallsAgainRingsAgain) {
                simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
+TEST(DmrCalls, WhatWaitsForTheEndOfACallGoesOutThoughTheUserHasLeftThat) {
+    const auto talks = [] {
+        SimController port;
+        simDmr_Talk(2000, 7000);
+        sim_RunUntil(18'000);
+        EXPECT_NE(port.heard().find("sHello"), std::string::npos);
+        EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
+    };
+    const auto leaves = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        SimApplication().sendStatus("dmr-unit:2002", 5);
+        port.send("s0500002002Hello");
+        sim_RunFor(1000);
+        EXPECT_TRUE(simPanel_Text().ends_with("End")) << simPanel_Text();
+        simPanel_Press("left");
+        sim_RunUntil(18'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
     const auto asksFirst = [](Personality& pages) {

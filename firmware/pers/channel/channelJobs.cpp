@@ -561,6 +561,12 @@ bool isDisplaceable(const Service& service) {
            isBetween(SERVICE_CALL_STORED, SERVICE_CALL_EMERGENCY) ||
            isBetween(SERVICE_SHORT_TRANSMISSION, SERVICE_TALK_KEY);
 }
+// A message that waits for the end of others' call is wanted still, also if the user ends that.
+bool isEndedWithCalls(const Service& service) {
+    const bool awaitsOthers =
+        pers_IsMessage(service.serviceKind) && pers_IsReceivedCall(pers_CurrentServiceKind());
+    return isDisplaceable(service) && !awaitsOthers;
+}
 // Nobody talks in an alarm or an alert, so neither is over before the user has seen it.
 bool isReceivedSpeech(const Service& service) {
     return pers_IsReceivedCall(service.serviceKind) &&
@@ -733,7 +739,7 @@ bool pers_AskDisplaceableService() {
     return true;
 }
 bool pers_EndDisplaceableServices() {
-    const bool rejected = rejectQueued(isDisplaceable);
+    const bool rejected = rejectQueued(isEndedWithCalls);
     return pers_AskDisplaceableService() || rejected;
 }
 bool pers_IsDisplaceableServiceQueued() {
