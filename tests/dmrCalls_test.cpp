@@ -1371,6 +1371,29 @@ TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWhoTalkOnIsSoonHeard) {
     amidStrangers({OVER_MS, TURN_MS, LAST_MS}, FIRST_MS, calls, hears);
 }
 
+// A repeater that hears two at once repeats neither, so the over breaks off again and again.
+TEST(DmrCalls, WhoeverCallsForHelpAmidAnOverThatOthersCoverIsSeenRightBehindIt) {
+    constexpr uint32_t CALLS_MS = 8000, FIRST_MS = 10'500, APART_MS = 1500, ENDS_MS = 26'000;
+    constexpr uint32_t SEEN_MS = 1500;
+    const SimSite repeater("repeater");
+    const auto talks = [] {
+        simDmr_Talk(6000, ENDS_MS);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", SEEN_MS));
+    };
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", ENDS_MS + SEEN_MS - CALLS_MS);
+    };
+    const auto covers = [] {
+        for (uint32_t i = 0; i < 4; i++) {
+            const uint32_t ms = FIRST_MS + i * APART_MS;
+            simDmr_Talk(ms, ms + 600);
+        }
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, talks), simDmr_Radio(SIM_DMR_REPEATER, covers),
+               simDmr_Radio(SIM_DMR_REPEATER, calls)});
+}
+
 // Nothing shows of them but their carrier.
 TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWithAnotherColourCodeIsSoonSeenAndHeard) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 800, LAST_MS = 32'000;

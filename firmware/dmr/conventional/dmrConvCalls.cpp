@@ -396,14 +396,14 @@ void dmrConv_StopHangTimer() {
 // Whatever signalling or data there was beside the call has ended too.
 void dmrConv_OnCallSignalGone() {
     self.hasSpeechKey = false;
-    const bool isAmidOver = self.state == OURS;
+    // PERS knows that first, so this isn't the pause behind an over.
+    const auto lost = dmrConv_Client().speechLost;
+    if (lost && self.state == OURS && !dmrConv_IsDirect()) lost();
     if (self.state == NO_CALL) {
         setState(NO_CALL);
     } else {
         dmrConv_HangStep(true);
     }
-    const auto lost = dmrConv_Client().speechLost;
-    if (lost && isAmidOver && !dmrConv_IsDirect()) lost();
 }
 
 void dmrConv_EndCall(bool notify) {

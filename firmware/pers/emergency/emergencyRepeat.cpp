@@ -325,9 +325,9 @@ void emergRepeat_OnChannelFree() {
     osTimer_Start(self.timer, emergencyTurn_YieldMs(self.overs++));
 }
 
-void emergRepeat_OnSpeechEnded() {
+void emergRepeat_OnSpeechEnded(bool isPause) {
     if (!isOnDmr()) return;
-    const bool wasInVain = self.state == ER_SENDING && ++self.overs >= MOST_PAUSES;
+    const bool wasInVain = isPause && self.state == ER_SENDING && ++self.overs >= MOST_PAUSES;
     if (wasInVain && isSpeechNext()) return emergRepeat_End(false);
     emergRepeat_OnChannelFree();
 }

@@ -13,7 +13,7 @@ void emergRepeat_Pause();
 void emergRepeat_Resume();
 void emergRepeat_OnChannelBusy();
 void emergRepeat_OnChannelFree();                   // those who have talked over a call have ended
-void emergRepeat_OnSpeechEnded();                   // though a DMR repeater goes on
+void emergRepeat_OnSpeechEnded(bool isPause);       // though a DMR repeater goes on
 void emergRepeat_OnTalkKey();                       // its user wants to talk,
 void emergRepeat_OnSpeechSent();                    // and has: who talks behind him answers
 void emergRepeat_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps his own

@@ -141,7 +141,8 @@ void emergencyTurn_OnOthersCall(uint32_t caller) {
 }
 void emergencyTurn_OnOthersTalk(bool talk) {
     self.talkOnDmr = talk;
-    if (!talk) emergRepeat_OnSpeechEnded();
+    const bool isLost = self.latestMs > osClock_Milliseconds();
+    if (!talk) emergRepeat_OnSpeechEnded(!isLost);
 }
 void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
 void emergencyTurn_OnSpeechEnded() { noteOthers(); }
