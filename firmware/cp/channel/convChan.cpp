@@ -301,6 +301,7 @@ void setTalkAround(bool off, void (*done)(bool refused)) {
         return done(true);
     ctxParam_SetTxFrequency(off ? self.txFrequency : ctxParam_RxFrequency());
     subSig_EncoderConfigure(toneOf(self.channel, self.profile, !off));
+    self.request.talkAround = !off;
     done(false);
 }
 

@@ -75,9 +75,11 @@ TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
     sim_PlayScript(
         {
             {{{talksAround}, {talksAround}}, 500, {}},
+            {{{}, {"f91"}}, 1000, {"", "p07"}},
+            {{{"s3C00002002Hello"}}, 100, {}},
+            {{{hears}, {"f90"}}, 5000, {"p1D1", "p08 r14000FF sHello"}},
             {{{"f91"}}, 1000, {"p07"}},
             {{{"f90"}, {hears}}, 1000, {"p08"}},
-            {{{"s3C00002002Hello"}}, 5000, {"p1D1", "r14000FF sHello"}},
             {{{"f20"}}, 2000, {"p03"}},
             {{{"f22"}, {hears}}, 2000, {"p04 p3A"}},
             {{{toNobody}}, 3000, {}},
