@@ -490,7 +490,7 @@ void borrowRadio(bool on) {
     static constexpr ActivityOps ops = {.active = [](uint8_t, Requester) { hasRadio = true; }};
     if (on) {
         pers_SubmitChannelActivity({.priority = 5, .requester = REQUESTER_UI, .ops = &ops},
-                                   WITH_DCS, false, &slot);
+                                   WITH_DCS, &slot);
     } else {
         pers_EndChannelActivity(slot, REQUESTER_UI);
     }

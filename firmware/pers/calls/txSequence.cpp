@@ -144,9 +144,9 @@ void txSeq_TakeChannel(ChannelEntry entry, TxStep next) {
     constexpr BackgroundActivity activity{ACTIVITY_PRIORITY, REQUESTER_UI, true, &activityOps};
     enter(PHASE_TAKES_CHANNEL, next);
     self.hasActivity = true;
-    const SubmitResult result =
-        entry == ACT_NO_TARGET ? pers_SubmitFollowActivity(activity, &self.slot)
-                               : pers_SubmitChannelActivity(activity, entry, false, &self.slot);
+    const SubmitResult result = entry == ACT_NO_TARGET
+                                    ? pers_SubmitFollowActivity(activity, &self.slot)
+                                    : pers_SubmitChannelActivity(activity, entry, &self.slot);
     if (result >= SUBMIT_REFUSED) postLoss(self.events->refused);
 }
 

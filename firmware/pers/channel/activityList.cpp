@@ -178,7 +178,7 @@ void selectChannel(const ChannelActivity& activity, ChannelEntry entry) {
     const ChannelSelect select{
         .channel = dbGet_ChannelOfEntry(entry),
         .endPowerHold = activity.requester.host == 0,
-        .talkAround = activity.talkAround || (!isChosen && persRxOverride_IsOnFor(entry)),
+        .talkAround = !isChosen && persRxOverride_IsOnFor(entry),
     };
     if (!isChosen) return convChan_PostUse(select);
     osMsg_Send(TASK_ID_CP, select);

@@ -55,7 +55,6 @@ struct ActivityRequest {
     bool mandatory;   // at once or never
     bool foreground;  // in the user's name: a channel or a scan, and never two of them
     bool announced;   // the user hears of the channel
-    bool talkAround;
     Requester requester;
     const ActivityOps* ops;  // may be null
 };

@@ -121,12 +121,11 @@ ChannelRefusalClass pers_TypeClass(uint32_t reason) {
 }  // namespace
 
 SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, ChannelEntry entry,
-                                        bool talkAround, uint8_t* slot) {
+                                        uint8_t* slot) {
     if (slot) *slot = ACT_NO_SLOT;
     if (entry != ACT_NO_TARGET && !pers_IsChannelIndexValid(entry)) return SUBMIT_REFUSED;
     ActivityRequest request = backgroundRequest(ACT_KIND_CHANNEL, activity);
     request.target = entry;
-    request.talkAround = talkAround;
     return submit(request, slot);
 }
 

@@ -13,7 +13,7 @@ struct BackgroundActivity {  // a call, a transmission or the like, on top of th
     const ActivityOps* ops;
 };
 SubmitResult pers_SubmitChannelActivity(const BackgroundActivity& activity, ChannelEntry entry,
-                                        bool talkAround, uint8_t* slot);
+                                        uint8_t* slot);
 SubmitResult pers_SubmitFollowActivity(const BackgroundActivity& activity, uint8_t* slot);
 
 struct ScanActivity {

@@ -227,7 +227,7 @@ void persApiHold_OnStart(const ApiChannelHold& request) {
     const Requester requester = pers_RequesterOf(request);
     uint8_t slot;
     const SubmitResult result = pers_SubmitChannelActivity(
-        {.priority = PRIORITY_OF_API, .requester = requester, .ops = &apiOps}, request.entry, false,
+        {.priority = PRIORITY_OF_API, .requester = requester, .ops = &apiOps}, request.entry,
         &slot);
     if (result == SUBMIT_AT_HEAD) {
         pers_ApplyUserChannel(request.entry, request.entry, request.entry != ACT_NO_TARGET);
@@ -260,7 +260,7 @@ void persMmiHold_OnRequest(bool on, Requester requester) {
                                          .mandatory = true,
                                          .ops = &userInterfaceOps};
         const SubmitResult result =
-            pers_SubmitChannelActivity(hold, ACT_NO_TARGET, false, &self.userInterfaceSlot);
+            pers_SubmitChannelActivity(hold, ACT_NO_TARGET, &self.userInterfaceSlot);
         if (result != SUBMIT_REFUSED) tellOnChannel(false);
     }
 }

@@ -12,7 +12,6 @@
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
-#include "pers/channel/channelHolds.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
@@ -321,7 +320,7 @@ void requestChannel(Service* service) {
             .mandatory = service->serviceKind != SERVICE_EMERGENCY_CHANNEL,
             .ops = &activityOps,
         },
-        service->channel, persRxOverride_IsOnFor(service->channel), &service->channelSlot);
+        service->channel, &service->channelSlot);
     if (result == SUBMIT_REFUSED && !awaitTransmitter(service)) svc_AbortCurrent(SERVICE_REFUSED);
 }
 

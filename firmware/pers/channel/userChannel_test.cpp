@@ -257,7 +257,7 @@ void startHold() {
     const SubmitResult result =
         chance(4) == 0 ? pers_SubmitFollowActivity(activity, &hold.slot)
                        : pers_SubmitChannelActivity(activity, chance(4) ? anyChannel() : ENTRY_NONE,
-                                                    false, &hold.slot);
+                                                    &hold.slot);
     if (result == SUBMIT_REFUSED) holds.pop_back();
 }
 void endHold(Hold& hold) {

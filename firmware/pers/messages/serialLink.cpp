@@ -452,7 +452,7 @@ void sdl_OnAckTimer() {
     uint8_t slot;
     pers_SubmitChannelActivity(
         {.priority = PRIORITY, .requester = REQUESTER_LINK, .mandatory = true, .ops = &activityOps},
-        self.channel, false, &slot);
+        self.channel, &slot);
     if (slot == ACT_NO_SLOT && self.state == SDL_ACK_WAIT_CHANNEL) beIdle();
 }
 
