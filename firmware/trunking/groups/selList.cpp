@@ -189,10 +189,12 @@ void selList_PostPending(bool byUser) {
                          byUser);
 }
 
-// An emergency that has begun meanwhile goes first.
+bool mustStay() { return callMgr_IsBusy() || sysman_IsInEmergency(); }
+
+// A call or an emergency that has begun meanwhile goes first.
 void onPendingTimer(TimeoutHolder* timer) {
     constexpr uint32_t LATER_MS = 2000;
-    if (sysman_IsInEmergency()) return baseLib_TimeoutArm(timer, LATER_MS);
+    if (mustStay()) return baseLib_TimeoutArm(timer, LATER_MS);
     selList_PostPending(true);
 }
 
@@ -219,7 +221,7 @@ SelResult commitEdit(const SelectionList& list, const SelectionEdit& request,
         trkDir_GetPairInfo(request.dirValue, request.dirB, &pair);
     }
     const bool leaves = pair.leavesSystem();
-    if (leaves && (callMgr_IsBusy() || sysman_IsInEmergency())) return SEL_CHANGE_PENDING;
+    if (leaves && mustStay()) return SEL_CHANGE_PENDING;
 
     const SelResult result =
         selList_CommitAndPublish(list, request.commitFlags, leaves, outcome.position);

@@ -12,6 +12,7 @@
 #include "sim/testing/simGroups.h"
 #include "sim/testing/soak.h"
 #include "storage/config/dbGet.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {
@@ -357,13 +358,17 @@ TEST(SelectionList, APairOfAnotherSystemLeadsThere) {
             sim_Note(1);  // the user has stepped over it
             sim_Select(
                 {.operation = TRUNK_SELECT_GROUP, .group = SIM_UNIT_2003, .delay = SEL_DELAY_2_S});
+            osMsg_Call<callMgr_SetBusy>(TASK_ID_PERS, true);
+            sim_RunFor(5000);
+            sim_Note(2);  // a call goes first
+            osMsg_Call<callMgr_SetBusy>(TASK_ID_PERS, false);
             pers_Post(EmergencyRequest{.code = EMERGENCY_START});
             sim_RunFor(10'000);
-            sim_Note(2);  // an emergency goes first
+            sim_Note(3);  // and an emergency
             pers_Post(EmergencyRequest{.code = EMERGENCY_CANCEL});
             sim_RunFor(10'000);
         }));
-    EXPECT_EQ(sim_Noted(), 2u);
+    EXPECT_EQ(sim_Noted(), 3u);
     EXPECT_TRUE(sim_WithSameRadio([] {
         EXPECT_EQ(dbGet_CurrentSelection(), SIM_MPT);
         EXPECT_EQ(trkScan_SecondLevel(0, true), SIM_GROUP_6002);
