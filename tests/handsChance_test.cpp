@@ -30,7 +30,7 @@ constexpr std::string_view kept =
     " busyLockout transmitToneKind receiveToneKind key ownUnit nameList editable number listId"
     " audioCorrection accessoryKind idleMinutes startsTrunked startsIn fixedSystem variant autoZone"
     " zonesMode startZoneKind startZoneValue timeoutSeconds lockoutSeconds tone toneSet repeats"
-    " patterns cycles cycleCount openMicrophoneSeconds listenSeconds ";
+    " machines patterns cycles cycleCount openMicrophoneSeconds listenSeconds ";
 
 struct User : ControllerUser {
     explicit User(uint32_t seed) : ControllerUser(seed, 1) {}
