@@ -31,6 +31,7 @@ constexpr uint32_t BURSTS_MS = 500;  // a DMR transmitter is on now and then
 // So soon those who wait at another site hear a call for help. Whoever was in a call only notices
 // by its silence that his site is lost.
 constexpr uint32_t FOUND_MS = 14'000, NOTICED_MS = 75'000;
+constexpr uint32_t TEXT_MS = 3000;  // who writes hears it behind his text
 constexpr uint32_t TURN_MS = 12'000, SPEECH_MS = 1500, FREE_MS = 35'000;
 
 enum Ask : uint8_t { ASKS_HELP, ASKS_GROUP, ASKS_UNIT, ASKS_TALK, ASKS_TEXT, ASKS_STATUS, ASKS };
@@ -49,7 +50,8 @@ struct Scene {
     bool wants(unsigned unit, Ask ask) const { return unit < asks && wishes[unit].ask == ask; }
     uint32_t heardMs(bool wasInCall) const {
         const uint32_t ms = std::max({backMs, wishes[0].ms, wishes[1].ms});
-        return ms + (wasInCall ? NOTICED_MS : FOUND_MS) + wants(1, ASKS_HELP) * TURN_MS;
+        return ms + (wasInCall ? NOTICED_MS : FOUND_MS) + wants(1, ASKS_HELP) * TURN_MS +
+               wants(1, ASKS_TEXT) * TEXT_MS;
     }
     uint32_t endMs() const { return heardMs(true) + TURN_MS; }
     uint32_t freeMs() const { return endMs() + FREE_MS; }
