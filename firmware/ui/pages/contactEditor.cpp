@@ -19,6 +19,7 @@ constinit struct {
         char name[sizeof DirectoryStoreRequest::name];
         char address[sizeof DirectoryStoreRequest::address];
     } unfinished;  // a new contact: a call may have closed its editor
+    bool isSaved;  // the new contact, unless the directory refuses it
 } self{};
 
 void store(DirectoryStoreOperation operation) {
@@ -41,8 +42,7 @@ TextEntryAnswer onEntry(PwWindow* window, const TextEntryState& state, TextEntry
     if (op == TEXT_ENTRY_CLOSING && isNew) {
         const std::span<char> typed =
             IsName ? std::span<char>(self.unfinished.name) : self.unfinished.address;
-        const bool isSaved = self.request.operation == DIR_STORE_NEW;
-        baseLib_StrlcpyUtf8(typed.data(), isSaved ? "" : state.text, typed.size());
+        baseLib_StrlcpyUtf8(typed.data(), self.isSaved ? "" : state.text, typed.size());
     }
     if (op != TEXT_ENTRY_RIGHT_KEY) return TEXT_ENTRY_GO_ON;
     if (state.text[0] == '\0') return TEXT_ENTRY_REFUSED;
@@ -51,6 +51,7 @@ TextEntryAnswer onEntry(PwWindow* window, const TextEntryState& state, TextEntry
         store(isNew ? DIR_CHECK_NAME : DIR_STORE_NAME);
     } else {
         baseLib_StrlcpyUtf8(self.request.address, state.text, sizeof self.request.address);
+        self.isSaved = isNew;
         store(isNew ? DIR_STORE_NEW : DIR_STORE_ADDRESS);
     }
     return TEXT_ENTRY_USED;
@@ -85,6 +86,7 @@ void contactEditor_Begin(ContactEdit edit) {
 
 void contactEditor_Open(const DirectoryDetails& contact) {
     self.contact = contact;
+    self.isSaved = false;
     if (contact.mode != DIR_DETAILS_EDIT) self.edit = CONTACT_NEW;
     const bool isGroup = contact.itemClass == DIR_ITEM_GROUP;
     self.request = {.entry = contact.entry,
@@ -102,7 +104,7 @@ void contactEditor_Open(const DirectoryDetails& contact) {
 
 // What has been typed stays when it is refused.
 void contactEditor_OnAnswer(const DirectoryStoreAnswer& answer) {
-    if (answer.result != DIR_STORED) self.request.operation = DIR_CHECK_NAME;  // it is unfinished
+    if (answer.result != DIR_STORED) self.isSaved = false;
     if (answer.result == DIR_NAME_IN_USE) return uiEvt_RejectWithText(TEXT_NAME_TAKEN);
     if (answer.result == DIR_ADDRESS_UNUSABLE) return uiEvt_RejectWithText(TEXT_INVALID_NUMBER);
     if (answer.result != DIR_STORED) return uiEvt_RejectWithText(TEXT_CONTACT_NOT_SAVED);
