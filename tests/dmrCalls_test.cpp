@@ -780,6 +780,25 @@ TEST(DmrCalls, WhoTalksAWhileBehindHisAlarmIsHeardAtOnce) {
                simDmr_Radio(SIM_DMR_DIRECT, hears, acknowledgesNone)});
 }
 
+// PTT calls nobody there until its user has chosen somebody.
+TEST(DmrCalls, WhoeverCallsForHelpOnAChannelWithoutAGroupReachesEverybody) {
+    const auto withoutGroup = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 0);
+    };
+    const auto calls = [] {
+        SimController().ask("f20", 100);
+        simDmr_Talk(6000, 8000);
+        sim_RunUntil(8500);
+    };
+    const auto seesAndHears = [] {
+        sim_RunUntil(3500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        EXPECT_TRUE(simDmr_HearsAt(7000)) << audioPage_Text();
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, withoutGroup),
+               simDmr_Radio(SIM_DMR_DIRECT, seesAndHears)});
+}
+
 TEST(DmrCalls, AnEmergencyAlarmDoesNotWaitUntilOthersHaveTalked) {
     const auto isPolite = [](Personality& pages) {
         pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, 1);

@@ -152,7 +152,7 @@ bool sendAlarm() {
     }
     self.waits = 0;
     self.isCovered = doOthersTalk() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
-    const uint32_t group = dmrConv_GetConfig().txDestination;
+    const uint32_t group = dmrConv_GroupForHelp();
     const DmrBlock alarm =
         dmrConv_Build(DMR_EMERGENCY_ALARM,
                       DmrEmergencyAlarm{dmrConv_AddressedTo(group), dmrConv_EmergencySequence()});

@@ -336,7 +336,9 @@ DmrTrackedCall dmrConv_ReplyDestination() {
         const bool toCaller = !call.group && call.source != ownAddress();
         return {call.group, toCaller ? call.source : call.destination, ownAddress()};
     }
-    if (dmrConv_IsEmergency() || self.own.destination == 0 || self.own.group) {
+    if (dmrConv_IsEmergency()) {
+        dmrConv_NoteOwnCall(dmrConv_GroupForHelp(), true);
+    } else if (self.own.destination == 0 || self.own.group) {
         dmrConv_NoteOwnCall(dmrConv_GetConfig().txDestination, true);
     }
     return self.own;

@@ -130,6 +130,11 @@ void dmrConv_ChooseDestination(RadioChannel channel, uint32_t group) {
     self.config.txDestination = group != 0 ? group : readDestination(channel);
 }
 
+uint32_t dmrConv_GroupForHelp() {
+    const uint32_t group = self.config.txDestination;
+    return group != 0 ? group : DMR_ALL_CALL;
+}
+
 bool dmrConv_IsDirect() { return self.config.mode != DMR_MODE_REPEATER; }
 
 bool dmrConv_IsInRxGroups(uint32_t address, const DmrReceiveGroups& groups) {

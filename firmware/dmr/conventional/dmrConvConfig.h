@@ -66,6 +66,7 @@ const DmrConvChannelConfig& dmrConv_GetConfig();  // of the latest channel
 void dmrConv_BeginConfig(bool isDirect);  // at the channel's start
 // Of one channel: PERS says which, and for how long. 0: the channel's own group again.
 void dmrConv_ChooseDestination(RadioChannel channel, uint32_t group);
+uint32_t dmrConv_GroupForHelp();  // everybody where PTT calls no group
 
 bool dmrConv_IsDirect();
 bool dmrConv_IsInRxGroups(uint32_t address, const DmrReceiveGroups& groups);
