@@ -9,6 +9,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/links.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
@@ -125,6 +126,18 @@ TEST(DmrServices, AStatusThatNobodyGetsSaysWhy) {
                             sendsUntil("Not delivered: / its memory is / full / Clear"), answered),
                simDmr_Radio(
                    SIM_DMR_DIRECT, [] { sim_RunUntil(MOST_IN_LOG * 2000); }, answered)});
+}
+
+TEST(DmrServices, AStatusForTheGroupOfAChannelWithoutOneFails) {
+    const auto sends = [] {
+        userAsks(REQUESTED_STATUS, 1)();
+        choosesBusy();
+        sim_RunFor(500);
+        EXPECT_EQ(simPanel_Text(), "This has not / worked / Clear");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends, [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 0);
+    })});
 }
 
 // Other tools than ours may number the radio channel otherwise than its entry, and let a second

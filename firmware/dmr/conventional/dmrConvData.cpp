@@ -56,7 +56,7 @@ constinit struct {
 
 // --- Sending
 
-DmrConvTransmission buildStatus(const DataSendBlock& request) {
+std::optional<DmrConvTransmission> buildStatus(const DataSendBlock& request) {
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
     DmrConvTransmission status{.kind = DMR_PDU_STATUS,
                                .destination = request.destination,
@@ -64,6 +64,7 @@ DmrConvTransmission buildStatus(const DataSendBlock& request) {
     if (request.group) status.flags |= DMR_DATA_GROUP;
     if (!request.group && config.statusAckRequested) status.flags |= DMR_DATA_CONFIRMED;
     if (request.group && request.destination == 0) status.destination = config.txDestination;
+    if (status.destination == 0) return {};
     return status;
 }
 
