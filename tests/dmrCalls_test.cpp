@@ -2,7 +2,6 @@
 #include <functional>
 
 #include "cp/channel/channelBusy.h"
-#include "cp/channel/presentChannel.h"
 #include "cp/task/cpMessages.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrMacDsp.h"
@@ -1143,12 +1142,9 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
         app.sendStatus("dmr-unit:2003", 5);
         sim_RunFor(1000);
         EXPECT_TRUE(simPanel_Text().ends_with("Menu")) << "the display is the user's";
-        sim_RunUntil(24'000);
-        pers_PostFor(REQUESTER_UI, CallTypeRequest{.callType = REQUESTED_STATUS,
-                                                   .channel = radioSvc_QueryProviderValue16(),
-                                                   .number = 2003,
-                                                   .status = 6});
-        sim_RunFor(1000);
+        sim_RunUntil(21'500);
+        user_Chooses("Contacts/Base/Send status/On site");
+        sim_RunFor(500);
         EXPECT_TRUE(simPanel_Text().ends_with("Cancel"));
         simPanel_Press("left");
         sim_RunUntil(42'000);

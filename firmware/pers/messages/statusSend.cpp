@@ -64,12 +64,18 @@ constinit struct {
 
 Request& requestOf(void* data) { return *static_cast<Request*>(data); }
 
+// What he chooses from a menu comes from the radio's own host.
+bool isUsers(const Request& request) {
+    const uint8_t host = request.requester.host;
+    return host == pers_OwnRequester().host || host == REQUESTER_UI.host;
+}
+
 void begin(Request& request) {
     request.user = CHANNEL_USER_NONE;
     self.running = &request;
     self.requester = request.requester;
     request.isHidden = pers_CurrentServiceData() != &request;
-    request.isUnseen = request.isHidden && request.requester.host != REQUESTER_UI.host;
+    request.isUnseen = request.isHidden && !isUsers(request);
 }
 
 // A transmission may end after its request.
@@ -230,7 +236,7 @@ void sigCall_OnStatusStart(void* data) {
     Request& request = requestOf(data);
     begin(request);
     // It waits for the end of others' speech. A computer's doesn't keep the display so long.
-    if (dataMode_IsOn() && request.requester.host != REQUESTER_UI.host) {
+    if (dataMode_IsOn() && !isUsers(request)) {
         request.isHidden = request.isUnseen = true;
     }
     const OutgoingStatus& status = runningStatus().status;
