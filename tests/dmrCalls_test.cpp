@@ -1435,6 +1435,27 @@ TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWithAnotherColourCodeIsSoonSeenAn
     }
 }
 
+// He has talked into their speech, too, and so calls again instead of waiting for an answer.
+TEST(DmrCalls, WhoeverTalksBehindHisAlarmIntoSpeechWithAnotherColourCodeIsSeenBehindIt) {
+    constexpr uint32_t CALLS_MS = 4000, ENDS_MS = 11'000, SEEN_MS = 3000;
+    const auto talks = [] { simDmr_Talk(3000, ENDS_MS); };
+    const auto calls = [] {
+        sim_RunUntil(CALLS_MS);
+        SimController().ask("f20", 500);
+        simDmr_Talk(CALLS_MS + 1500, CALLS_MS + 4000);
+        sim_RunUntil(ENDS_MS + SEEN_MS);
+    };
+    const auto sees = [] {
+        sim_RunUntil(ENDS_MS);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2003", SEEN_MS));
+    };
+    const auto elsewhere = [](Personality& pages) {
+        pages.set(channel_colourCode, SIM_DMR_DIRECT, 0, 5);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, elsewhere), simDmr_Radio(SIM_DMR_DIRECT, sees),
+               simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
 // People converse for as long as they like, also those of another group. He is seen in the first
 // pause.
 TEST(DmrCalls, AnAlarmIsSeenAmidALivelyConversation) {

@@ -4,6 +4,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "gps/reports/posReport.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/requestTx.h"
@@ -19,6 +20,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
+#include "rf/receiver/rxLevel.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
@@ -337,8 +339,12 @@ void emergRepeat_OnTalkKey() {
     if (isOnDmr()) look();
 }
 
-// Whoever answers him must not meet the next alarm.
-void emergRepeat_OnSpeechSent() { self.isLost = false; }
+// Whoever answers him must not meet the next alarm. Without a repeater, those who transmit as he
+// ends have talked over him. Of strangers with another colour code only the carrier shows.
+void emergRepeat_OnSpeechSent() {
+    self.isLost = self.isLost && dbGet_IsSimplex(emergency_Record().channel) &&
+                  rx_GetLastLevel() >= rx_GetChannelOpenLevel(ctxParam_RxFrequency());
+}
 
 void emergRepeat_OnAlarmAnswered(uint32_t caller) {
     if (self.state == ER_SENDING)
