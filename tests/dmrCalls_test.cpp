@@ -156,10 +156,10 @@ TEST(DmrCalls, PttCallsTheGroupThatIsChosenInAHangTime) {
 }
 
 TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
-    const auto called = [](uint32_t endsMs) {
-        return [endsMs] {
+    const auto called = [](uint32_t endsMs, bool byController) {
+        return [=] {
             sim_RunUntil(endsMs);
-            simPanel_Press("left");
+            byController ? void(SimController().ask("c")) : simPanel_Press("left");
             simDmr_Talk(5500, 7000);
         };
     };
@@ -170,9 +170,11 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
     };
     const auto member = [] { EXPECT_TRUE(simDmr_HearsAt(6500)); };
     for (const uint32_t endsMs : {3800, 5000}) {  // amid the caller's speech, and behind it
-        SCOPED_TRACE(endsMs);
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, called(endsMs)),
-                   simDmr_Radio(SIM_DMR_DIRECT, caller), simDmr_Radio(SIM_DMR_DIRECT, member)});
+        for (const bool byController : {false, true}) {
+            SCOPED_TRACE(std::to_string(endsMs) + (byController ? " by a controller" : ""));
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, called(endsMs, byController)),
+                       simDmr_Radio(SIM_DMR_DIRECT, caller), simDmr_Radio(SIM_DMR_DIRECT, member)});
+        }
     }
 }
 
@@ -653,7 +655,7 @@ TEST(DmrCalls, AMonitoredUserTalksNoLongerThanAnyOther) {
 // The second radio plays the gateway, and takes the first call only.
 TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     constexpr uint32_t GATEWAY = 0xFFFEE0;
-    const auto dial = [] {
+    const auto dial = [](bool byController) {
         Shown shown;
         osMsg_PostCall(TASK_ID_PERS, [] {  // the first one counts
             for (const char* number : {"12 345", "1", "2", "3", "4", "5", "6"}) {
@@ -663,7 +665,11 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
         EXPECT_TRUE(simDmr_HearsAt(3500));
         const std::string dialled = shown.until(5000);
         EXPECT_NE(dialled.find("call 2001>0 12345; 2.0; "), std::string::npos) << dialled;
-        pers_Post(CallControl{.operation = 1});
+        if (byController) {
+            SimController().ask("c");
+        } else {
+            pers_Post(CallControl{.operation = CALL_CONTROL_END});
+        }
         EXPECT_EQ(shown.until(10'000), "1.5; ");
         pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "6"});
         EXPECT_EQ(shown.until(14'000), "7.30; ");
@@ -674,17 +680,22 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
         simDmr_Talk(3000, 4000);
         sim_RunUntil(5000);
     };
-    const std::string air = sim_Fleet({
-        simDmr_Radio(
-            SIM_DMR_DIRECT, dial,
-            [](Personality& pages) { pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY); }),
-        simDmr_Radio(SIM_DMR_DIRECT, connect,
-                     [](Personality& pages) {
-                         pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
-                     }),
-    });
-    EXPECT_EQ(simDmr_Count(air, " in slot 1 123450"), 1u) << air;
-    EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 AA58"), 4u);
+    for (const bool byController : {false, true}) {
+        SCOPED_TRACE(byController);
+        const std::string air = sim_Fleet({
+            simDmr_Radio(
+                SIM_DMR_DIRECT, [=] { dial(byController); },
+                [](Personality& pages) {
+                    pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
+                }),
+            simDmr_Radio(SIM_DMR_DIRECT, connect,
+                         [](Personality& pages) {
+                             pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
+                         }),
+        });
+        EXPECT_EQ(simDmr_Count(air, " in slot 1 123450"), 1u) << air;
+        EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 AA58"), 4u);
+    }
 }
 
 // The radio is on that channel only for its text, which nobody answers.

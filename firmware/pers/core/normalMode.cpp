@@ -158,8 +158,7 @@ void onCallEnd() {
         rxCall_Close();
         pers_EndDisplaceableServices();
     } else {
-        sendJob_HangUp();
-        callSess_StopAll();
+        callReq_OnCallControl({.operation = CALL_CONTROL_END});
     }
     sendJob_StopAll();
 }
