@@ -323,7 +323,8 @@ void completeJoin() {
     const bool rejoined = std::exchange(self.call.membership, CALL_JOINED) == CALL_REJOINS;
     dmrTch_OnJoined(rejoined);
     if (rejoined) return;
-    const bool mayTalk = dmrTch_IsOwnCall() || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
+    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.answersOwnCall;
+    const bool mayTalk = isAskedFor || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
     hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
     callMgr_TermPostSendSaved();  // "connected" would otherwise wait for the next message sent
     dmrCall_NotifyState(DMR_PHASE_JOINED);

@@ -132,6 +132,11 @@ bool otherBegins() {
     return dmrTch_IsOwnCall() != (call.isGroupCall || call.emergency);
 }
 
+bool waitsForOtherToBegin() {
+    if (dmrTch_State() == TCH_JOINING) return otherBegins();
+    return self.oneTalker == OTHER_BEGINS && listens();
+}
+
 bool mayTalkNow() {
     if (!dmrTch_IsTransmitAllowed() || self.oneTalker == OTHER_TALKS) return false;
     const bool receives = dmrTch_State() == TCH_RECEIVE;
@@ -344,7 +349,7 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
     if (!self.isPttDown) {
         self.pttWaits = self.followsInterrupt = false;
         dmrTch_Event(TCH_ON_RELEASE);
-    } else if (ptt == DMR_PTT_PRESS && self.oneTalker == OTHER_BEGINS && listens()) {
+    } else if (ptt == DMR_PTT_PRESS && waitsForOtherToBegin()) {
         self.pttWaits = true;
     } else if (mayTalkNow()) {
         chanStat_PostExternalDetector(false);
