@@ -3,6 +3,8 @@
 
 #include "cp/channel/channelBusy.h"
 #include "cp/task/cpMessages.h"
+#include "dmr/conventional/dmrConvServices.h"
+#include "dmr/conventional/dmrConvTx.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/mac/dmrMacDsp.h"
 #include "dmr/mac/dmrMacRx.h"
@@ -1465,6 +1467,27 @@ TEST(DmrCalls, WhoeverTalksBehindHisAlarmIntoSpeechWithAnotherColourCodeIsSeenBe
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, elsewhere), simDmr_Radio(SIM_DMR_DIRECT, sees),
                simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
+// A colleague who has missed the first answer to him answers, too.
+TEST(DmrCalls, TwoInNeedTalkInTurnAlsoIfOneOfThemIsAnsweredTwice) {
+    constexpr uint32_t CALLS_MS = 4000, APART_MS = 700, HEARD_MS = 10'000;
+    const SimSite repeater("repeater");
+    const auto calls = [](uint32_t ms) {
+        sim_RunUntil(ms);
+        SimController().ask("f20", HEARD_MS - ms);
+    };
+    for (uint32_t againMs = 6500; againMs < 7000; againMs += 50) {
+        SCOPED_TRACE(againMs);
+        const auto answers = [=] {
+            sim_RunUntil(againMs);
+            osMsg_PostCall(TASK_ID_CP, [] { dmrConv_SendAck(2002, DMR_OPCODE_EMERGENCY_ALARM); });
+            EXPECT_TRUE(simDmr_HearsAt(HEARD_MS));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [=] { calls(CALLS_MS); }),
+                   simDmr_Radio(SIM_DMR_REPEATER, [=] { calls(CALLS_MS + APART_MS); }),
+                   simDmr_Radio(SIM_DMR_REPEATER, answers)});
+    }
 }
 
 // People converse for as long as they like, also those of another group. He is seen in the first

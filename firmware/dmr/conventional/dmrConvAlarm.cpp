@@ -312,11 +312,12 @@ void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
     dmrExchange_Await(self.exchange, ANSWERS_MS + ownTurnMs());
 }
 
+// Others in need count their turns from each answer, also from a second one.
 void dmrConv_OnAlarmAck(const DmrAckRsp& ack) {
+    if (dmrConv_IsEmergency()) tellAnswered(ack.target);
     if (!self.exchange.active) return;
     self.ack = {false, ack.target, ack.source};
     self.ackMs = osClock_Milliseconds();
-    tellAnswered(ack.target);
     dmrExchange_End(self.exchange, DMR_ANSWERED);
     baseLib_TimeoutArm(&self.ackNotice, self.tries > 1 ? OTHERS_FIRST_MS : ACK_NOTICE_MS);
 }
