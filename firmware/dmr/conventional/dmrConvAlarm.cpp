@@ -107,16 +107,11 @@ void tellSpeechOfOthers(bool talk) {
 
 // A carrier that stays holds up neither the first alarm nor the user's speech. Beside others in
 // need it is mostly theirs.
-bool awaitsStrangers() {
+bool isToAwaitStrangers() {
     const uint64_t nowMs = osClock_Milliseconds();
     const bool isRepeated = nowMs - self.exchange.sentMs < LONGEST_WAIT_MS;
     const bool isAlone = nowMs - self.othersInNeedMs >= LONGEST_WAIT_MS;
-    const bool waits = isRepeated && isAlone && !self.speechWaits && isTakenByStrangers();
-    if (dmrConv_Activity() == DMR_ACTIVITY_IDLE) tellSpeechOfOthers(waits);
-    if (!waits) return false;
-    self.isInPause = self.exchange.awaitsAnswer = true;
-    dmrExchange_Await(self.exchange, 1 + baseLib_Random(NOTICE_MS));
-    return true;
+    return isRepeated && isAlone && !self.speechWaits && isTakenByStrangers();
 }
 
 // Behind an over, whoever's group it is. Another group's call isn't over yet, but somebody in need
@@ -141,7 +136,13 @@ void beginAnew() {
 // It doesn't go out amid the alarm of somebody else, or nobody would receive either. Who calls for
 // help has left his call, though somebody may still talk in it.
 bool sendAlarm() {
-    if (awaitsStrangers()) return true;
+    const bool awaitsStrangers = isToAwaitStrangers();
+    if (dmrConv_Activity() == DMR_ACTIVITY_IDLE) tellSpeechOfOthers(awaitsStrangers);
+    if (awaitsStrangers) {
+        self.isInPause = self.exchange.awaitsAnswer = true;
+        dmrExchange_Await(self.exchange, 1 + baseLib_Random(NOTICE_MS));
+        return true;
+    }
     self.tries++;
     if (isTakenBySignalling() && self.waits < MOST_WAITS) {
         self.waits++;
