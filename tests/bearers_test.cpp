@@ -925,6 +925,51 @@ TEST(Bearers, WhoeverHasCalledHisGroupHearsItAgainIfItTalksOnWithoutHim) {
     }
 }
 
+TEST(Bearers, WhoeverIsBackInHisGroupHearsItsCallAgain) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        EXPECT_TRUE(simPanel_WaitFor("Group 101 / City / Groups  Menu", 10'000));
+        for (const bool isOwnCall : {false, true}) {
+            SCOPED_TRACE(isOwnCall);
+            if (isOwnCall) {
+                panel_Do("talk on");
+                EXPECT_TRUE(bearer.await("talk"));
+                panel_Do("talk off");
+            } else {
+                bearer.type("call 101");
+            }
+            sim_RunFor(2000);
+            user_Presses("down");
+            EXPECT_TRUE(bearer.await("goes on without the radio"));
+            user_Presses("up");
+            EXPECT_TRUE(bearer.await("answered"));
+            bearer.type("talk on");
+            sim_RunFor(1000);
+            EXPECT_TRUE(scene.app.talker().starts_with("remote")) << simPanel_Text();
+            bearer.type("hangup");
+            sim_RunFor(8000);
+        }
+    });
+}
+
+TEST(Bearers, WhoeverHasPassedAGroupIsNotKeptInItsCall) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        user_Presses("down");
+        sim_RunFor(2000);
+        EXPECT_EQ(simPanel_Text(), "Group 102 / City / Groups  Menu");
+        user_Presses("up");
+        scene.bearer.type("call 102");  // before his choice counts
+        sim_RunFor(2000);
+        EXPECT_FALSE(callMgr_HasCall());
+        EXPECT_EQ(simPanel_Text(), "Group 101 / City / Groups  Menu") << "whom PTT calls";
+    });
+}
+
 TEST(Bearers, OneIsToldOnceOrTwiceThatItsRadioHasLeftACallThatGoesOn) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;

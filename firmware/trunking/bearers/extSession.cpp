@@ -10,6 +10,7 @@
 #include "trunking/bearers/extCfg.h"
 #include "trunking/bearers/extOffer.h"
 #include "trunking/bearers/extQueue.h"
+#include "trunking/calls/callIndications.h"
 #include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/huntFlags.h"
 #include "trunking/system/huntRecord.h"
@@ -212,6 +213,28 @@ void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack) {
     if (!entry) return;
     entry->state = ENTRY_NEW;
     entry->record.originatedHere = true;
+}
+
+// He may be back in the group whose call he has left. And since a choice counts a moment after its
+// last step, the call of a group that he has only passed may have drawn him in meanwhile.
+void extSession_OnGroupChosen(TrunkAddress group) {
+    const CallControlRecord* current = extCall_GetCurrent();
+    const bool listens = current && !current->originatedHere && !callMgr_HoldFlag();
+    if (listens && !current->emergency &&
+        extAddr_PartyClass(current->party) == PARTY_FOREIGN_GROUP) {
+        extCall_PostEnd(EXT_END_BY_RADIO);
+    }
+    for (ExtSessionEntry& entry : self.entries) {
+        const ApiAddress& party = entry.record.party;
+        const bool isOfGroup =
+            extAddr_IsGroupLike(party.scheme) && extAddr_Number(party).value == group.value;
+        if (!isOfGroup || entry.state != ENTRY_TAKEN_UP) continue;
+        self.returnsOn = entry.bearer;
+        self.returnsTo = entry.record.sessionId;
+        entry.record.originatedHere = false;
+        entry.state = ENTRY_NEW;
+    }
+    extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
 }
 
 void extSession_SetLeft(uint32_t bearer, uint32_t sessionId) {

@@ -2,6 +2,7 @@
 // highest is offered to the user. In PERS.
 #pragma once
 #include "api/bearer/voiceBearer.h"
+#include "trunking/system/trunkAddress.h"
 
 void extSession_Start();
 void extSession_Stop();
@@ -12,6 +13,7 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
 void extSession_SetTakenUp(uint32_t bearer, const CallControlRecord& record);  // not offered again
 // Or else it is: at once, or when the bearer has listed it again.
 void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later);
+void extSession_OnGroupChosen(TrunkAddress group);
 // A call that the radio has begun. If it comes back, the call counts as somebody else's as soon as
 // the bearer has listed it again.
 void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack);

@@ -104,6 +104,7 @@ constexpr SignallingOps ops = {
     .dtmfKeyUp = queued<extDtmf_End, EXT_JOB_DTMF_END>,
     .reportValue = extCfg_SetAlias,
     .gasRequest = extData_Send,
+    .groupChosen = extSession_OnGroupChosen,
 };
 constexpr SignallingGasOps gasOps = {.capacity = []() -> uint8_t { return TRUNK_GROUP_SET_SIZE; }};
 
