@@ -122,6 +122,20 @@ TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D9"), 0u);
 }
 
+TEST(DmrCalls, AUnitThatIsChosenIsCalledAloneAlsoWhereCallsHaveNoHangTime) {
+    const auto calls = [] {
+        SimController().ask("d72002");
+        simDmr_Talk(4000, 5500);
+    };
+    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(5000)); };
+    const auto doesNot = [] { EXPECT_FALSE(simDmr_HearsAt(5000)); };
+    const auto withoutHangTime = [](Personality& pages) {
+        pages.set(dmrProfile_individualHangTime, SIM_DMR_SETTINGS, 0, 0);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, withoutHangTime),
+               simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, doesNot)});
+}
+
 TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {
     const SimSite repeater("repeater");
     const auto isPolite = [](Personality& pages) {

@@ -344,7 +344,10 @@ DmrTrackedCall dmrConv_ReplyDestination() {
     return self.own;
 }
 
+// Whoever has chosen a unit gets to his PTT, also where calls have no hang time. What he says to it
+// would go to the whole group.
 void dmrConv_SelectPartner(uint32_t unit, bool held) {
+    constexpr uint32_t LEAST_MS = 3000;
     if (!dmrConv_IsRunning()) return;
     if (unit == 0) {
         self.own = {};
@@ -352,7 +355,7 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
     }
     if (self.state == OUR_HANG) setState(NO_CALL);
     dmrConv_NoteOwnCall(unit, false);
-    startHang(dmrConv_GetConfig().individualHangMs);
+    startHang(std::max(dmrConv_GetConfig().individualHangMs, LEAST_MS));
     self.selectionHeld = held;
     self.hasChosen = true;
 }
