@@ -395,6 +395,21 @@ TEST(Bearers, AnEmergencyIsPatientWithASlowOneAndNoticesWhenOthersHaveEnded) {
     });
 }
 
+TEST(Bearers, AnEmergencyCallsAgainWhereItsCallIsRefusedOnlyOnce) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.codes["voice/sessions/" + std::to_string(bearer.lastId + 1)] = 403;
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        sim_RunFor(300);
+        bearer.codes.clear();
+        EXPECT_TRUE(bearer.await("talk"));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
 TEST(Bearers, AnEmergencyIsNotEndedByAnEarlierDialThatComesLate) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

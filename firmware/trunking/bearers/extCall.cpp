@@ -474,7 +474,8 @@ void onEnded(const SessionEvent& event) {
     }
     const bool isRefused = what == EXT_EVENT_FORBIDDEN || what == EXT_EVENT_NOT_ACCEPTABLE;
     const bool isUnanswered = self.state == EXT_CALL_DIALLING && what == EXT_EVENT_NOT_FOUND;
-    TrunkEvent told = isRefused ? TRUNK_EVENT_NOT_SUPPORTED : TRUNK_EVENT_FAILED;
+    TrunkEvent told = TRUNK_EVENT_FAILED;  // somebody in need calls again, also if he is refused
+    if (isRefused && !self.current.emergency) told = TRUNK_EVENT_NOT_SUPPORTED;
     if (isUnanswered && self.current.emergency) told = TRUNK_EVENT_NO_SERVICE;
     tellEnd(TERM_CLEAR_BY_OTHER, told);
     if (self.current.sessionId != 0 && !isReleasing) return release(EXT_END_TOLD);
