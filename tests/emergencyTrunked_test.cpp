@@ -506,6 +506,32 @@ TEST(TrunkedEmergencies, LeaveTimeForAnswersOnceTheirUserHasLetGoOfPtt) {
     }
 }
 
+TEST(TrunkedEmergencies, CanBeAnsweredAsSoonAsTheirUserHasLetGoOfPtt) {
+    constexpr uint32_t TALKS_MS = 28'000, ENDS_MS = 30'000, ANSWER_ENDS_MS = 33'000;
+    const auto holdsPtt = [](uint32_t fromMs, uint32_t toMs) {
+        sim_RunUntil(fromMs);
+        panel_Do("key talk down");
+        sim_RunUntil(toMs);
+        panel_Do("key talk up");
+    };
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto callsForHelp = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(10'000);
+            app.put(INTENT);
+            holdsPtt(TALKS_MS, ENDS_MS);
+            sim_RunUntil(ANSWER_ENDS_MS - 500);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << at.site;
+            app.del(INTENT);
+            radio.listen(2000);
+        };
+        const auto answers = [&](TrunkedRadio&) { holdsPtt(ENDS_MS + 100, ANSWER_ENDS_MS); };
+        sim_TrunkedFleet(at.system, {callsForHelp, answers});
+    }
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

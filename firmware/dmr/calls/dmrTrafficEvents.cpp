@@ -178,8 +178,9 @@ bool canInterrupt() {
 bool mayBeHisTurn() {
     const DmrGrant& call = dmrTch_Call();
     const bool isSiteSilent = self.oneTalker == ANYBODY_TALKS || self.oneTalker == OTHER_ENDS;
+    const bool needsHelp = call.answersOwnHelp || (call.emergency && dmrTch_IsOwnCall());
     return dmrTch_State() == TCH_RECEIVE && dmrTch_IsTransmitAllowed() && isSiteSilent &&
-           !call.emergency && !call.answersOwnHelp;
+           !needsHelp;
 }
 
 void pressAgain() {
