@@ -384,6 +384,25 @@ TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
                    SIM_DMR_DIRECT, [] { sim_RunUntil(92'000); }, withLocations)});
 }
 
+// They hear it in the same moment, and nobody repeats a report.
+TEST(Position, AGroupThatADispatcherTellsHowOftenToReportIsHeard) {
+    constexpr uint32_t ENDS_MS = 70'000;
+    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(5000);
+        const std::string heard = port.ask("w07080000010110010", ENDS_MS - 5000);
+        for (const char* unit : {"w0700002002", "w0700002003", "w0700002004"}) {
+            EXPECT_GE(simDmr_Count(heard, unit), 2u) << unit << " of 6 reports";
+        }
+    };
+    std::vector<FleetRadio> fleet(
+        4, simDmr_Radio(
+               SIM_DMR_DIRECT, [] { sim_RunUntil(ENDS_MS); }, withLocations));
+    fleet[0] = simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations);
+    sim_Fleet(fleet);
+}
+
 TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
     const auto withLocations = [](Personality& pages) {
         allowLocations(pages);

@@ -76,6 +76,12 @@ bool applyProfile() {
 
 // --- Requests of others
 
+// A whole group is told at once. Without jitter its reports would cover each other from then on.
+bool applyProfileAsTold() {
+    self.profile.jitter = true;
+    return applyProfile();
+}
+
 void onReportRequest(LipBytes pdu, const LocationPdu& asker) {
     if (lip_GetPair01(pdu) != REPORT_TYPE_SHORT) return;
     PositionFix fix;
@@ -88,7 +94,7 @@ void onParameters(LipBytes pdu, const LocationPdu& asker) {
     Result result = RESULT_NOT_REPORTING;
     if (self.reports) {
         self.profile.interval = lip_DecodeInterval(interval);
-        if (locRep_ApplyProfile(nullptr) && applyProfile()) result = RESULT_ACCEPTED;
+        if (locRep_ApplyProfile(nullptr) && applyProfileAsTold()) result = RESULT_ACCEPTED;
     }
     self.profile.reportType = lip_GetPair12(pdu);
     if (self.profile.reportType != REPORT_TYPE_SHORT) result = RESULT_OTHER_REPORT_TYPE;
@@ -98,7 +104,7 @@ void onParameters(LipBytes pdu, const LocationPdu& asker) {
 
 void onEnable(LipBytes pdu, const LocationPdu& asker) {
     const bool enables = lip_GetBit7Byte1(pdu);
-    if (enables && !self.reports) self.reports = applyProfile();
+    if (enables && !self.reports) self.reports = applyProfileAsTold();
     if (!enables && std::exchange(self.reports, false)) locRep_DetachSink();
     if (lip_GetBit0(pdu)) build<2, lip_HeaderRequestId>(asker, self.reports ? ENABLED : uint8_t{0});
 }
