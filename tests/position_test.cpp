@@ -673,6 +673,30 @@ TEST(Position, AReportOnAnotherChannelGivesWayToSpeech) {
     }
 }
 
+// Else nobody hears his whole over: the tone burst can't go out amid the report.
+TEST(Position, AReportGivesWayToSpeechThatBeginsWithAToneBurst) {
+    constexpr uint32_t REPORTS_MS = 10'000, HEARD_MS = 15'000;
+    const auto waitsForBurst = [](Personality& pages) {
+        scene_OpenByToneBurst(pages, recordOf(pages, "channel", "Tracking"));
+    };
+    const auto reports = [=](Personality& pages) {
+        waitsForBurst(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_MS / 1000);
+    };
+    const auto talks = [](ScriptedRadio&) {
+        while (!sim_TransmitsWithin(20)) {
+        }
+        sim_RunFor(300);
+        buttons_Talk(true);
+        sim_RunUntil(HEARD_MS);
+    };
+    const auto hears = [](ScriptedRadio&) {
+        sim_RunUntil(HEARD_MS);
+        EXPECT_NE(audioPage_Text(), "speaker closed\n");
+    };
+    sim_Fleet({tracking(talks, reports), tracking(hears, waitsForBurst)});
+}
+
 constexpr uint32_t DRIVES_MS = 60'000, STANDS_MS = 40'000, BEGINS_MS = 2000;
 constexpr uint32_t STOPS = 2;
 double longitudeOfStop(uint32_t stop) { return 8 + 0.1 * stop; }

@@ -32,12 +32,12 @@
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simRings.h"
 
 namespace {
 
-constexpr uint16_t SIMPLEX = 1, SELECTIVE = 5;  // channels
 constexpr uint16_t PLAIN_PROFILE = 1, CALLS_PROFILE = 2;
 
 const ScriptStep ALL_TO_SELECTIVE = {{{"g010005"}, {"g010005"}, {"g010005"}}, 500, {}};
@@ -349,7 +349,7 @@ TEST(Selcall, OneThatCannotBeMadeIsToldSoOnceAndTheNextOneGoesOut) {
         sim_OverhearPers([](const TaskMessageBody& body) {
             if (const auto* end = sim_As<SendOutcome>(body)) told += std::to_string(end->outcome);
         });
-        for (const uint16_t channel : {OUT_OF_BAND, WITHOUT_CALLS, SELECTIVE}) {
+        for (const uint16_t channel : {OUT_OF_BAND, WITHOUT_CALLS, uint16_t{SELECTIVE}}) {
             SCOPED_TRACE(channel);
             pers_PostFor(REQUESTER_UI, SendRequest{.channel = ChannelEntry(channel),
                                                    .text = "12346",
@@ -782,14 +782,7 @@ TEST(DialTones, GoOutWithinTheSpeechOfWhoeverTypesThem) {
 }
 
 TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
-    const auto withBurst = [](Personality& pages) {
-        pages.set(channel_toneBurstGate, SIMPLEX, 0, 1);
-        const std::pair<uint32_t, uint32_t> settings[] = {
-            {toneBurst_key, 1},           {toneBurst_sendHz, 17500},   {toneBurst_lowestHz, 17300},
-            {toneBurst_highestHz, 17700}, {toneBurst_mixingHz, 15000}, {toneBurst_sendMs, 500},
-            {toneBurst_holdMs, 300},      {toneBurst_leadMs, 100}};
-        for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
-    };
+    const auto withBurst = [](Personality& pages) { scene_OpenByToneBurst(pages, SIMPLEX); };
     sim_PlayScript(
         {
             {{{}, {}, {"panel carrier 440.1 -70"}}, 1000, {}},

@@ -3,6 +3,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
+#include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "settings/zones.h"
@@ -59,6 +60,15 @@ void scene_SetPriority(Personality& pages, SceneList list, uint16_t channel) {
 
 void scene_StartScan(SceneList list) {
     pers_PostFor(REQUESTER_UI, ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
+}
+
+void scene_OpenByToneBurst(Personality& pages, uint32_t channel) {
+    pages.set(channel_toneBurstGate, channel, 0, 1);
+    const std::pair<uint32_t, uint32_t> settings[] = {
+        {toneBurst_key, 1},           {toneBurst_sendHz, 17500},   {toneBurst_lowestHz, 17300},
+        {toneBurst_highestHz, 17700}, {toneBurst_mixingHz, 15000}, {toneBurst_sendMs, 500},
+        {toneBurst_holdMs, 300},      {toneBurst_leadMs, 100}};
+    for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
 }
 
 void scene_AddStoredCall(Personality& pages) {

@@ -25,6 +25,9 @@ uint16_t scene_SetMembers(Personality& pages, SceneList list, const std::vector<
 void scene_SetPriority(Personality& pages, SceneList list, uint16_t channel);  // a fixed one
 void scene_StartScan(SceneList list);
 
+// Receivers on this record of table channel open for the tone burst that each over begins with.
+void scene_OpenByToneBurst(Personality& pages, uint32_t channel);
+
 // A contact that channels can call by tones (DTMF), and the call to him as a menu asks for it: 111
 // connects, 222 dials, 333 disconnects.
 void scene_AddStoredCall(Personality& pages);

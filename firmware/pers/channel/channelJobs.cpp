@@ -16,6 +16,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/dataRequest.h"
+#include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/tables.h"
@@ -495,10 +496,12 @@ void endMessage() {
     osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
 }
 
-// Whoever talks means his own channel, not the one to which the radio has gone to report.
-bool isAwayToReport() {
+// Whoever talks means his own channel, not the one to which the radio has gone to report. Where a
+// tone burst opens the receivers, none can go out amid a report, and nobody would hear him.
+bool isInWayOfSpeech() {
     return isPosition(pers_CurrentServiceKind()) &&
-           (persScan_IsActive() || current()->channel != pers_GetLastUserTarget());
+           (persScan_IsActive() || current()->channel != pers_GetLastUserTarget() ||
+            cpSvcLink_ReadFlagOfIndex(current()->channel));
 }
 
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless
@@ -757,7 +760,7 @@ bool pers_HurryChannelChoice() {
     if (service && service->awaitsTransmitter && pers_IsChannelChoice(service->serviceKind)) {
         return true;
     }
-    if (isAwayToReport()) {
+    if (isInWayOfSpeech()) {
         endMessage();
         return true;
     }
