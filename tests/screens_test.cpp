@@ -15,6 +15,7 @@
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/trunkedRadios.h"
@@ -294,6 +295,23 @@ TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
             const std::string written = user_Presses("4 3");
             EXPECT_TRUE(user_IsTold(OtapOffer{.mayActivate = 1, .isAsked = 1}).ends_with("Yes"));
             EXPECT_EQ(user_Presses("left"), written);
+        },
+        pages);
+}
+
+TEST(Screens, AStatusOfAnApplicationLeavesTheUserWhereHeIs) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            user_Chooses("Texts/New text");
+            for (const char* keys : {"4 3", "right"}) {
+                const std::string screen = user_Presses(keys);
+                app.sendStatus("dmr-unit:2002", 3);
+                EXPECT_TRUE(simPanel_WaitFor("Status sent")) << simPanel_Text();
+                EXPECT_EQ(user_Waits(3000), screen);
+            }
         },
         pages);
 }

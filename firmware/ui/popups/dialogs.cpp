@@ -339,6 +339,16 @@ ScreenAnswer dlg_CallStatusEvent(PwWindow* popup, PopupEvent event, uint8_t* lev
     return ANSWER_NONE;
 }
 
+// An application may have sent it, or it has waited: whatever the user is doing meanwhile stays.
+void tellResult(UiText text) {
+    PwWindow* sending = screen_FindWindow(SCREEN_CALL_STATUS);
+    const bool isAtHome =
+        sending == screen_GetTopWindow() && sending->parent == screen_GetDefaultWindow();
+    if (isAtHome) return popup_ShowTextToDefault(text);
+    popup_Dismiss(sending);
+    popup_ShowText(text);
+}
+
 // --- The others
 
 ScreenAnswer dlg_BusyNoticeEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
@@ -461,7 +471,7 @@ void dlg_ShowCallResult(const JobResult& result) {
             continue;
         if (uiState_Emergency() == UI_EMERGENCY_NONE) {  // whoever calls for help has to see that
             uiEvt_Post(EVENT_START, row.tone);
-            popup_ShowTextToDefault(row.text);
+            tellResult(row.text);
         }
         if (row.tone == EVENT_NOTICE) screen_UpdateCallEnd();
     }
