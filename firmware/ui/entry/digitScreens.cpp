@@ -7,6 +7,7 @@
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "ui/engine/uiDial.h"
@@ -454,6 +455,9 @@ bool onSelectionAnswer(const DigitEntryRecord& record, const CallProgress& answe
 bool filterChannelNumber(const PwEvent& event) {
     if (const auto* answer = messageOf<CallProgress>(event))
         return onSelectionAnswer(digitEntry_Record(event.window), *answer);
+    const auto* scan = messageOf<ScanResult>(event);  // a list was chosen
+    if (scan != nullptr && digitEntry_Record(event.window).answered && uiState_MatchesNotice(*scan))
+        screen_ScheduleRefresh();
     const auto* notice = messageOf<UnitNotice>(event);
     if (notice != nullptr && notice->subject == UNIT_CHOOSES_BY_LINE &&
         notice->secondValue == UNIT_BEGINS) {

@@ -35,6 +35,8 @@ TEST(DigitEntry, ANumberChoosesItsChannel) {
         }
         user_Presses("1");  // and forgotten
         EXPECT_EQ(user_Waits(60'000), "DCS / Local / Zones  Menu");
+        user_Chooses("Zones/Region");
+        EXPECT_EQ(user_Presses("1 1 right"), "Voting / Voting / Zones  Menu");
     });
 }
 
