@@ -196,6 +196,20 @@ TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
         leadIn);
 }
 
+// A call of the radio's is over when nobody has talked for 30 s, whatever computers send meanwhile.
+TEST(ShortData, GoesOutBehindASelectiveCallThoughOthersWriteOn) {
+    const ScriptDeed writes = "s0F00002003Hello";
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{}, {}, {"d012345-12347"}}, 3000, {"r00000FF12347", "r00030FF12345-12347", ""}},
+        {{{"c"}}, 500, {"p00"}},
+        {{{"f91"}}, 1000, {"p07"}},
+        {{{"f90"}, {writes}}, 15'000, {"p08", ARRIVED, HAS_HELLO}},
+        {{{}, {writes}}, 17'000, {"p3A", ARRIVED, HAS_HELLO + " p3A"}},
+        {{{HELLO}}, 3000, {ARRIVED, HAS_HELLO, ""}},
+    });
+}
+
 TEST(ShortData, IsAcknowledgedOnceItsSenderHasLeftTheChannel) {
     sim_PlayScript({{{{HELLO}}, 3000, {ARRIVED, HAS_HELLO, ""}}},
                    [](Personality& pages) { pages.set(ports_tailOut, 0, 0, 300); });

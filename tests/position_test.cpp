@@ -15,6 +15,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/talk/monitorLevel.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
@@ -324,6 +325,24 @@ TEST(Position, GoesAlongWithSpeechButNotTooOften) {
     };
     sim_Fleet({tracking(talks(10'000), attached(BEFORE)), tracking(talks(36'000), attached(BEHIND)),
                tracking(listener)});
+}
+
+TEST(Position, AlongWithSpeechIsPartOfAnOverBehindWhichTheMonitorStaysOpen) {
+    constexpr uint32_t LAST_MS = 52'000, OPEN_MS = 30'000;
+    const auto attached = [](Personality& pages) {
+        pages.set(gps_placeWithAccessory, 0, 0, 0);
+        pages.set(gps_attachSeconds, 0, 0, 1);
+    };
+    const auto talks = [](ScriptedRadio&) {
+        for (uint32_t ms = 5000; ms < LAST_MS; ms += 14'000) simDmr_Talk(ms, ms + 5000);
+        sim_RunUntil(LAST_MS + OPEN_MS);
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        port.send("f81");
+        EXPECT_NE(reportsIn(writtenUntil(port, LAST_MS + OPEN_MS - 5000)), "");
+        EXPECT_TRUE(chanLevel_IsTimed());
+    };
+    sim_Fleet({tracking(talks, attached), tracking(listener)});
 }
 
 TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {

@@ -11,6 +11,7 @@
 #include "pers/messages/dataRequest.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/serialLink.h"
+#include "pers/talk/monitorLevel.h"
 #include "settings/links.h"
 #include "storage/config/paramDb.h"
 
@@ -120,7 +121,10 @@ void dataLinkFe_OnFrame(std::span<const uint8_t> frame, MessageOrigin origin) {
 
 void dataLinkFe_DropPart() { self.arriving.filled = 0; }
 
-void dataLinkFe_OnDataArrives() { osMsg_SendEvent(TASK_ID_PERS, NOTICE_DATA_ARRIVES); }
+void dataLinkFe_OnDataArrives() {
+    chanLevel_OnData();
+    osMsg_SendEvent(TASK_ID_PERS, NOTICE_DATA_ARRIVES);
+}
 void dataLinkFe_OnDataOver() {
     dataLinkFe_DropPart();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_DATA_OVER);

@@ -13,6 +13,7 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
@@ -30,6 +31,8 @@ enum ChannelLevelState : uint8_t {
     LEVEL_STATES,
 };
 
+constexpr uint32_t LONGEST_DATA_MS = 3000;
+
 enum Hearing : uint8_t { HEARING_UNKNOWN, HEARING_ON, HEARING_OFF };
 
 constinit struct {
@@ -45,7 +48,9 @@ constinit struct {
 
     SoftTimer* timer;
     bool timerRestarts;  // after an interruption; else it goes on
-    uint32_t periodMs;   // 0: until somebody ends it
+    bool isData;         // then it only goes on, also behind the answer
+    uint64_t heardMs;
+    uint32_t periodMs;  // 0: until somebody ends it
     uint32_t remainingMs;
 } self{};
 
@@ -219,6 +224,12 @@ void applyProfile() {
 
 void chanLevel_OnBlockChange(bool heard) {
     self.hearing = heard ? HEARING_ON : HEARING_OFF;
+    if (heard) {
+        self.isData = false;
+        self.heardMs = osClock_Milliseconds();
+    } else {  // else there was speech, too
+        self.isData &= osClock_Milliseconds() - self.heardMs < LONGEST_DATA_MS;
+    }
     self.hearing == HEARING_ON ? chanLevel_Suspend() : chanLevel_Resume();
 }
 void postBlockChange(bool heard) { osMsg_Call<chanLevel_OnBlockChange>(TASK_ID_PERS, heard); }
@@ -315,6 +326,7 @@ void chanLevel_EndModes() {
 }
 
 void chanLevel_Suspend() {
+    self.isData &= !linkSlot_AnyBusy();
     if (!self.timer || !osTimer_IsRunning(self.timer)) return;
     self.remainingMs = osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
@@ -323,8 +335,10 @@ void chanLevel_Resume() {
     if (!self.timer || self.remainingMs == 0) return;
     if (self.hearing == HEARING_ON || pers_IsChannelBusy()) return;
     const uint32_t remainingMs = std::exchange(self.remainingMs, 0);
-    osTimer_Start(self.timer, self.timerRestarts ? self.periodMs : remainingMs);
+    const bool restarts = self.timerRestarts && !self.isData;
+    osTimer_Start(self.timer, restarts ? self.periodMs : remainingMs);
 }
+void chanLevel_OnData() { self.isData = true; }
 
 void chanLevel_OnChannelEntered() {
     chanLevel_Step(MONITOR_END_HELD);
