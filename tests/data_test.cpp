@@ -210,6 +210,17 @@ TEST(ShortData, GoesOutBehindASelectiveCallThoughOthersWriteOn) {
     });
 }
 
+// Both wait for the same moment.
+TEST(ShortData, ArrivesFromBothSidesOfASelectiveCallBehindIt) {
+    const std::string both = HAS_HELLO + " " + HAS_HELLO;
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{}, {}, {"d012345-12347"}}, 3000, {"r00000FF12347", "r00030FF12345-12347", ""}},
+        {{{"c"}}, 500, {"p00"}},
+        {{{HELLO}, {}, {HELLO}}, 40'000, {"p3A " + ARRIVED, both, "p3A " + ARRIVED}},
+    });
+}
+
 TEST(ShortData, IsAcknowledgedOnceItsSenderHasLeftTheChannel) {
     sim_PlayScript({{{{HELLO}}, 3000, {ARRIVED, HAS_HELLO, ""}}},
                    [](Personality& pages) { pages.set(ports_tailOut, 0, 0, 300); });
