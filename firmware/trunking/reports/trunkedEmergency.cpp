@@ -353,7 +353,10 @@ void takePlace(uint64_t nowMs, uint64_t heardMs) {
     if (breaksOff) ms = GIVE_WAY_MS + firstPlace() * APART_MS;
     if (isColleague && !breaksOff) turns.oversHeard++;
     if (!wasTurn && turns.listensToMs > nowMs + ms) ms = turns.listensToMs - nowMs;
-    if (self.cycle == CYCLE_TRANSMITS) baseLib_TimeoutArm(&self.keyTimer, ms);
+    if (self.cycle == CYCLE_TRANSMITS) {
+        startTurn();
+        baseLib_TimeoutArm(&self.keyTimer, ms);
+    }
     if (self.cycle == CYCLE_LISTENS && turns.isDue) startCycleTimer(ms);
 }
 

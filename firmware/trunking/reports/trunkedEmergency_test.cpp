@@ -134,22 +134,25 @@ TEST(TrunkedEmergency, UsesTheNextPauseOfAConversationThatHasCoveredIt) {
 }
 
 TEST(TrunkedEmergency, CountsNoTimeAsItsTurnInWhichOthersTalk) {
-    run([] {
-        EXPECT_EQ(request(EMERGENCY_START), CALL);
-        simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
-        EXPECT_EQ(askedWithin(500), "down ");
-        hunt_SendCallActivityB(CALL_ACTIVITY_ON);
-        hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
-        EXPECT_EQ(askedWithin(5000), "");
-        hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
-        EXPECT_EQ(askedWithin(300), "down ");
+    for (const bool isRefused : {true, false}) {
+        SCOPED_TRACE(isRefused);
+        run([=] {
+            EXPECT_EQ(request(EMERGENCY_START), CALL);
+            simSignalling_Say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
+            EXPECT_EQ(askedWithin(500), "down ");
+            hunt_SendCallActivityB(CALL_ACTIVITY_ON);
+            if (isRefused) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+            EXPECT_EQ(askedWithin(5000), "");
+            hunt_SendCallActivityB(CALL_ACTIVITY_OFF);
+            EXPECT_EQ(askedWithin(300), "down ");
 
-        simPanel_Hold("talk", 2000);
-        askedWithin(100);
-        EXPECT_EQ(askedWithin(4000), "down ") << "most of his turn is left";
-        request(EMERGENCY_CANCEL);
-        askedWithin(30'000);
-    });
+            simPanel_Hold("talk", 2000);
+            askedWithin(100);
+            EXPECT_EQ(askedWithin(4000), "down ") << "most of his turn is left";
+            request(EMERGENCY_CANCEL);
+            askedWithin(30'000);
+        });
+    }
 }
 
 TEST(TrunkedEmergency, EndsATurnInWhichItsUserHasTalkedWithPttThatHePressedAmidOthersSpeech) {
