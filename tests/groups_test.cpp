@@ -411,8 +411,7 @@ TEST(AtADmrSite, WhoeverPressesPttAsTheCallEndsIsHeardInTheNextOne) {
 TEST(AtADmrSite, WhoeverComesBackToHisGroupInAPauseAndTalksIsHeard) {
     constexpr uint32_t REPEATS_MS = 1020, BEGIN_MS = 12'000, SHIFT_MS = 60;  // of the site's grants
     constexpr uint32_t ROUND_MS = 5 * REPEATS_MS + SHIFT_MS, ROUNDS = REPEATS_MS / SHIFT_MS;
-    const SimSite site("dmr");
-    site.type("habit lateEntry on");
+    constexpr uint32_t ANSWERS_MS = 2240;
     const auto eachRound = [](const auto& act) {
         for (uint32_t round = 0; round < ROUNDS; round++) act(BEGIN_MS + round * ROUND_MS);
     };
@@ -424,20 +423,26 @@ TEST(AtADmrSite, WhoeverComesBackToHisGroupInAPauseAndTalksIsHeard) {
             user_Presses("down");
             sim_RunUntil(ms + 1000);
             user_Presses("up");
-            sim_RunUntil(ms + 2240);
+            sim_RunUntil(ms + ANSWERS_MS);
             user_Does("key talk down");
             sim_RunUntil(ms + 4500);
             user_Does("key talk up");
         });
     };
-    const auto caller = [&](TrunkedRadio& radio) {
-        talks(10'000, 11'000)(radio);
-        eachRound([](uint32_t ms) {
-            sim_RunUntil(ms + 4000);
-            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << ms;
-        });
-    };
-    sim_TrunkedFleet(SIM_DMR, {member, caller});
+    for (const bool hasJustEnded : {false, true}) {  // or nobody has talked for a while
+        SCOPED_TRACE(hasJustEnded);
+        const SimSite site("dmr");
+        site.type("habit lateEntry on");
+        const auto caller = [&](TrunkedRadio& radio) {
+            talks(10'000, 11'000)(radio);
+            eachRound([&](uint32_t ms) {
+                if (hasJustEnded) talks(ms + 200, ms + ANSWERS_MS - 100)(radio);
+                sim_RunUntil(ms + 4000);
+                EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << ms;
+            });
+        };
+        sim_TrunkedFleet(SIM_DMR, {member, caller});
+    }
 }
 
 TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {

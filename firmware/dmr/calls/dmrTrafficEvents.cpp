@@ -177,10 +177,9 @@ bool canInterrupt() {
 // Those who need help take turns.
 bool mayBeHisTurn() {
     const DmrGrant& call = dmrTch_Call();
-    const bool isSiteSilent = self.oneTalker == ANYBODY_TALKS || self.oneTalker == OTHER_ENDS;
     const bool needsHelp = call.answersOwnHelp || (call.emergency && dmrTch_IsOwnCall());
-    return dmrTch_State() == TCH_RECEIVE && dmrTch_IsTransmitAllowed() && isSiteSilent &&
-           !needsHelp;
+    return dmrTch_State() == TCH_RECEIVE && dmrTch_IsTransmitAllowed() &&
+           self.oneTalker != OTHER_TALKS && !needsHelp;
 }
 
 void pressAgain() {
