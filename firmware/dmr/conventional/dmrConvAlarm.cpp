@@ -97,7 +97,7 @@ bool isTakenBySignalling() { return isTakenByOthers() && !dmrConv_VoiceActivity(
 // Of those who use another colour code only the carrier shows.
 bool isTakenByStrangers() {
     return dmrConv_IsDirect() && dmrConv_Activity() == DMR_ACTIVITY_IDLE &&
-           rx_GetLastLevel() >= rx_GetChannelOpenLevel(ctxParam_RxFrequency());
+           rx_IsAtOpenLevel(ctxParam_RxFrequency());
 }
 
 void tellSpeechOfOthers(bool talk) {

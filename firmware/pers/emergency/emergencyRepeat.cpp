@@ -343,7 +343,7 @@ void emergRepeat_OnTalkKey() {
 // ends have talked over him. Of strangers with another colour code only the carrier shows.
 void emergRepeat_OnSpeechSent() {
     self.isLost = self.isLost && dbGet_IsSimplex(emergency_Record().channel) &&
-                  rx_GetLastLevel() >= rx_GetChannelOpenLevel(ctxParam_RxFrequency());
+                  rx_IsAtOpenLevel(ctxParam_RxFrequency());
 }
 
 void emergRepeat_OnAlarmAnswered(uint32_t caller) {

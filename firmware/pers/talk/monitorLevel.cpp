@@ -48,9 +48,9 @@ constinit struct {
 
     SoftTimer* timer;
     bool timerRestarts;  // after an interruption; else it goes on
-    bool isData;         // then it only goes on, also behind the answer
-    uint64_t heardMs;
-    uint32_t periodMs;  // 0: until somebody ends it
+    bool isData;         // what was heard last: behind it, and its answer, the timer only goes on
+    uint64_t heardMs;    // since then somebody is heard
+    uint32_t periodMs;   // 0: until somebody ends it
     uint32_t remainingMs;
 } self{};
 
@@ -227,7 +227,7 @@ void chanLevel_OnBlockChange(bool heard) {
     if (heard) {
         self.isData = false;
         self.heardMs = osClock_Milliseconds();
-    } else {  // else there was speech, too
+    } else {  // data alone is over sooner than speech
         self.isData &= osClock_Milliseconds() - self.heardMs < LONGEST_DATA_MS;
     }
     self.hearing == HEARING_ON ? chanLevel_Suspend() : chanLevel_Resume();

@@ -357,6 +357,9 @@ void rx_SetChannelLevelOverride(int16_t level, uint16_t hysteresis, uint32_t fre
 int16_t rx_GetChannelOpenLevel(uint32_t frequency) {
     return static_cast<int16_t>(10 * bandOf(frequency).channel[self.channelKind].open);
 }
+bool rx_IsAtOpenLevel(uint32_t frequency) {
+    return rx_GetLastLevel() >= rx_GetChannelOpenLevel(frequency);
+}
 
 void rx_RestartLevelMonitor() {
     dsp_Cmd42();

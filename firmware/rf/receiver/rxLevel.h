@@ -26,6 +26,7 @@ void rx_SelectThresholdIndex(uint32_t index, uint32_t frequency);  // 0 to 3; th
 void rx_ResetThresholdIndex(uint32_t frequency);
 void rx_SetChannelLevelOverride(int16_t level, uint16_t hysteresis, uint32_t frequency);  // once
 int16_t rx_GetChannelOpenLevel(uint32_t frequency);                                       // 0.1 dBm
+bool rx_IsAtOpenLevel(uint32_t frequency);  // somebody transmits there, whatever it is
 
 void rx_RestartLevelMonitor();
 void rx_StopLevelMonitor();
