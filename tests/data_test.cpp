@@ -73,7 +73,7 @@ TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
         {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
         {{{toNobody}}, 1500, {}},
         {{{}, {"d012345-12346"}}, 10'000, {"r00000FF12346 p1D0", "", "r00030FF12345-12346"}},
-        {{{"s0500002003Hi"}}, 500, {}},  // goes once the call is over
+        {{{"s0500002003Hi"}}, 1500, {ARRIVED, "", "r14000FF sHi"}},
     });
 }
 
@@ -191,7 +191,7 @@ TEST(ShortData, StillArrivesAfterTalksAndOnOtherChannels) {
             {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
             {{{"d012346"}}, 3000, {}},
             {{{}, {}, {HELLO}}, 2000, {"", HAS_HELLO, ARRIVED}},
-            {{{HELLO}}, 35000, {"p3A " + ARRIVED, HAS_HELLO, ""}},  // once its own call is over
+            {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO, ""}},  // amid its own call
         },
         leadIn);
 }
@@ -210,14 +210,16 @@ TEST(ShortData, GoesOutBehindASelectiveCallThoughOthersWriteOn) {
     });
 }
 
-// Both wait for the same moment.
-TEST(ShortData, ArrivesFromBothSidesOfASelectiveCallBehindIt) {
+// Where people talk on, that call isn't over for long.
+TEST(ShortData, GoesOutAmidASelectiveCallInAPauseOfSpeech) {
     const std::string both = HAS_HELLO + " " + HAS_HELLO;
     sim_PlayScript({
         {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
         {{{}, {}, {"d012345-12347"}}, 3000, {"r00000FF12347", "r00030FF12345-12347", ""}},
         {{{"c"}}, 500, {"p00"}},
-        {{{HELLO}, {}, {HELLO}}, 40'000, {"p3A " + ARRIVED, both, "p3A " + ARRIVED}},
+        {{{}, {"f91"}}, 1000, {"", "p07", ""}},
+        {{{HELLO}, {}, {HELLO}}, 1000, {}},
+        {{{}, {"f90"}}, 8000, {ARRIVED, "p08 " + both, ARRIVED}},
     });
 }
 

@@ -186,6 +186,7 @@ void reqCall_OnSessionFreed() {
     if (!self.service) return;
     self.service->sessionOver = true;
     pers_RaiseIndication(INDICATION_SESSION_DONE);
+    svc_OnShownCallSilent();
 }
 
 void reqCall_Resume() {

@@ -9,6 +9,7 @@
 #include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
+#include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
@@ -403,7 +404,7 @@ bool nest(Service* newcomer) {
     return svc_StartNext();
 }
 
-// --- Messages beneath a received call in which nobody talks: it may be shown for a minute yet
+// --- Messages beneath a call in which nobody talks: it may be shown for a minute yet
 
 // Nothing about a text is to be shown. The outcome of the others waits until the display is free.
 bool mayBeBeneath(const Service& service) {
@@ -420,15 +421,22 @@ bool isOnChannel(ChannelEntry channel) {
            pers_FillCurrentEntry(&info) && !info.isScan && info.channel == wanted;
 }
 
-// On analog channels a message waits for a pause by itself.
-bool isSilent(const Service& shown) {
-    if (!dbGet_IsDmrChannel(shown.channel)) return shown.serviceKind == SERVICE_RECEIVED_EMERGENCY;
-    return !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
+bool isOwnCallSent(const Service& service) {
+    return service.serviceKind >= SERVICE_CALL_STORED &&
+           service.serviceKind <= SERVICE_CALL_DEFINED && !callSess_Current(SESSION_LOCAL);
+}
+
+// On analog channels a message waits for a pause by itself. A call of the user's own lasts until
+// nobody has talked for long.
+bool mayHaveMessageBeneath(const Service& shown) {
+    const bool isReceived = pers_IsReceivedCall(shown.serviceKind);
+    if (!dbGet_IsDmrChannel(shown.channel)) return isReceived || isOwnCallSent(shown);
+    return isReceived && !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
 }
 
 bool hasPlaceBeneath() {
     const Service& shown = *current();
-    if (!pers_IsReceivedCall(shown.serviceKind) || !isSilent(shown)) return false;
+    if (!mayHaveMessageBeneath(shown)) return false;
     if (shown.starting || shown.indicationTaken || shown.ending) return false;
     const std::span below(self.levels, self.level);
     return std::ranges::all_of(below, [](const Service* service) {
