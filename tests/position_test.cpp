@@ -10,6 +10,7 @@
 
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
+#include "pers/calls/callFlag.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/userChannel.h"
 #include "pers/interface/callMessages.h"
@@ -282,6 +283,33 @@ TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
         sscanf(air.c_str() + air.rfind('\n', at) + 1, "%lf", &seconds);
         EXPECT_GT(seconds, 38.5) << air;
     }
+}
+
+// Such a call lasts until nobody has talked for 30 s.
+TEST(Position, IsReportedAmidASelectiveCall) {
+    constexpr uint32_t AMID_IT_MS = 30'000;
+    const auto reportsEvery = [](uint32_t seconds) {
+        return [seconds](Personality& pages) {
+            const uint32_t channel = recordOf(pages, "channel", "Selective");
+            const uint32_t profile = recordOf(pages, "profile", "Selective");
+            pages.set(powerUp_channel, 0, 0, channel);
+            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+            pages.set(profile_locationChannel, profile, 0, 1);
+            pages.set(profile_locationParameter, profile, 0, 1);
+            pages.set(reportTriggers_everySeconds, 0, 0, seconds);
+        };
+    };
+    const auto does = [](uint32_t ms, const char* command, const char* reportOfOther) {
+        return [=](ScriptedRadio& port) {
+            sim_RunUntil(ms);
+            port.send(command);
+            const std::string heard = reportsIn(writtenUntil(port, AMID_IT_MS));
+            EXPECT_NE(heard.find(reportOfOther), std::string::npos) << heard;
+            EXPECT_TRUE(callFlag_IsActive());
+        };
+    };
+    sim_Fleet({tracking(does(5000, "d012346-12345", " 2002 "), reportsEvery(14)),
+               tracking(does(8000, "c", " 2001 "), reportsEvery(17))});
 }
 
 TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {

@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "cp/channel/convChan.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/task/radioEvents.h"
 #include "gps/reports/posReport.h"
 #include "gps/reports/reportTriggers.h"
@@ -187,9 +188,17 @@ bool letsOthersFinish(uint32_t triggers) {
     return isBarred || isPolite;
 }
 
+// On an analog channel a report goes out in the pauses of a call, unless it is for another channel.
+bool awaitsEndOfCall() {
+    if (!rxCall_IsInCall() && !callFlag_IsActive()) return false;
+    const ChannelEntry entry = pers_GetLastUserTarget();
+    ChannelEntry reportTo;
+    return dbGet_IsDmrChannel(entry) || !cp_ReadSourceValue(entry, &reportTo) || reportTo != entry;
+}
+
 void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
-    if (pers_IsChannelActivityOn() || rxCall_IsInCall() || callFlag_IsActive() ||
-        sendJob_AnyOnAir() || letsOthersFinish(report.triggers)) {
+    if (pers_IsChannelActivityOn() || awaitsEndOfCall() || sendJob_AnyOnAir() ||
+        letsOthersFinish(report.triggers)) {
         return locRep_PostDeliveryResult(LOCREP_RETRY_SOON);
     }
     const bool isEmergency = report.triggers & LOCREP_TRIGGER_EMERGENCY;

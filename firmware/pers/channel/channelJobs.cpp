@@ -406,9 +406,11 @@ bool nest(Service* newcomer) {
 
 // --- Messages beneath a call in which nobody talks: it may be shown for a minute yet
 
-// Nothing about a text is to be shown. The outcome of the others waits until the display is free.
+// Nothing about these is to be shown. The outcome of others waits until the display is free.
+bool isUnseen(const Service& service) { return isText(service) || isPosition(service.serviceKind); }
 bool mayBeBeneath(const Service& service) {
     const ServiceKind kind = service.serviceKind;
+    if (isPosition(kind)) return !dbGet_IsDmrChannel(service.channel);
     return isText(service) || kind == SERVICE_STATUS ||
            (kind >= SERVICE_DMR_ALERT && kind <= SERVICE_DMR_UNINHIBIT);
 }
@@ -445,15 +447,15 @@ bool hasPlaceBeneath() {
 }
 
 // From then on it is as if the call had come while the message was under way. The next one takes
-// the place of a text, and holds the channel as that did.
+// the place of what is unseen, and holds the channel as that did.
 bool startBeneath() {
     constexpr uint8_t MOST_SHOWN_LATER = 3;
     if (!current() || !hasPlaceBeneath()) return false;
     Service** below = self.level == 0 ? nullptr : self.levels + self.level - 1;
-    const bool takesPlace = below && isText(**below);
+    const bool takesPlace = below && isUnseen(**below);
     Service** end = self.queue + self.queued;
     Service** first = std::find_if(self.queue, end, [&](const Service* service) {
-        const bool waits = !isText(*service) && self.level - takesPlace >= MOST_SHOWN_LATER;
+        const bool waits = !isUnseen(*service) && self.level - takesPlace >= MOST_SHOWN_LATER;
         return !mayBeBeneath(*service) || !waits;
     });
     if (first == end || !mayBeBeneath(**first)) return false;

@@ -61,8 +61,13 @@ void reportOver(bool delivered) {
     const ServiceKind service = pers_CurrentServiceKind();
     const bool isReport =
         service >= SERVICE_POSITION_ASKED_FOR && service <= SERVICE_POSITION_EMERGENCY_REPEATED;
-    if (!isReport && service != SERVICE_EMERGENCY_CHANNEL) return;
-    pers_RaiseIndication(delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED);
+    const Indication indication = delivered ? INDICATION_DATA_SENT : INDICATION_DATA_FAILED;
+    if (isReport || service == SERVICE_EMERGENCY_CHANNEL) {
+        pers_RaiseIndication(indication);
+    } else {  // a call is shown on top of it
+        pers_TellService(SERVICE_POSITION_ASKED_FOR, indication);
+        pers_TellService(SERVICE_POSITION_PERIODIC, indication);
+    }
 }
 
 bool selectedChannel(ChannelEntry* channel) {
