@@ -59,7 +59,7 @@ TEST(ShortData, IsNotAcknowledgedByTheAnswerToSomebodyElse) {
 }
 
 // Nobody has that number, and the radio would wait for 10 s.
-TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
+TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCalls) {
     const std::string toNobody = "s0F00002009Hello", alarm = "r021100912346 p00";
     const ScriptDeed anotherChannel = [] { EXPECT_EQ(pers_GetUserChannel(), ChannelEntry{3}); };
     sim_PlayScript({
@@ -74,6 +74,11 @@ TEST(ShortData, AnAnswerThatDoesNotComeHoldsUpNeitherChoicesNorCallsForHelp) {
         {{{toNobody}}, 1500, {}},
         {{{}, {"d012345-12346"}}, 10'000, {"r00000FF12346 p1D0", "", "r00030FF12345-12346"}},
         {{{"s0500002003Hi"}}, 1500, {ARRIVED, "", "r14000FF sHi"}},
+    });
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}, {"g5"}}, 500, {}},
+        {{{toNobody}}, 1500, {}},
+        {{{"d012347-12345"}}, 3500, {"p1D0", "r00030FF12347-12345", "r00000FF12345"}},
     });
 }
 

@@ -789,9 +789,9 @@ ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
     if (isChoice) endMessageForChoice();
     const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
     if (isSpeech || pers_IsReceivedCall(newcomer)) return ARBITRATE_NEST;
-    // The user's own call goes before a message that only waits for a pause.
+    // The user's own call goes before a message that only waits for a pause, or in vain.
     const bool isCall = newcomer >= SERVICE_CALL_STORED && newcomer <= SERVICE_OTHER_TONES;
-    if (isCall && newcomer != SERVICE_CALL_CLOSING) osMsg_Call<sdl_StopWaiting>(TASK_ID_PERS);
+    if (isCall && newcomer != SERVICE_CALL_CLOSING) osMsg_Call<dataReq_HurryAnswer>(TASK_ID_PERS);
     return ARBITRATE_WAIT;
 }
 void pers_EndQueuedGroupB() { rejectQueued(isReceivedSpeech); }

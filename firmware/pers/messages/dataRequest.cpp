@@ -161,6 +161,14 @@ void dataReq_StopWaiting() {
     if (self.state == DATAREQ_AWAITING_ACK) acknowledge(false);
 }
 
+void dataReq_HurryAnswer() {
+    sdl_StopWaiting();
+    const uint32_t withinMs = self.state == DATAREQ_AWAITING_ACK ? 1000 : 3000;
+    if (self.awaitsAck && osTimer_Remaining(self.timer) > withinMs) {
+        osTimer_Start(self.timer, withinMs);
+    }
+}
+
 void dataReq_LinkUp() {
     if (self.state == DATAREQ_OFF) self.state = DATAREQ_READY;
 }

@@ -54,6 +54,7 @@ void dataReq_SendDirect(SdlSendRecord record, const DataReqOps& ops, uint32_t le
 
 // For the end of others' speech, or for an acknowledgement, which counts as missing.
 void dataReq_StopWaiting();
+void dataReq_HurryAnswer();  // the user waits, and whoever is there answers at once
 
 // --- For the link
 
