@@ -789,6 +789,8 @@ TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
             {{{}, {speakerIs(false)}, {"panel carrier off"}}, 1000, {}},
             {{{recordTones, "panel talk on"}}, 1500, {"p07", "p20", "p20"}},
             {{{hasSent("b."), "panel talk off"}, {speakerIs(true)}}, 1000, {"p08"}},
+            {{{"f91"}}, 1500, {"p07", "p20", "p20"}},
+            {{{"f90"}, {speakerIs(true)}}, 1000, {"p08"}},
             {{{"f20"}}, 3000, {"p03", "p20", "p20"}},  // his open microphone is heard, too
             {{{"f22"}, {speakerIs(true)}}, 3000, {"p04 p3A"}},
         },

@@ -9,6 +9,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
+#include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
@@ -117,7 +118,15 @@ void forgetSerialKey(uint8_t user, uintptr_t) {
     tellTalkEnded();
 }
 void tellTalkRefused() { pers_Post(TalkKeyNotice{.source = TALK_KEY_NONE, .value = KEY_REFUSED}); }
+
+// Receivers that wait for a tone burst hear nobody without it.
+void sendBurst(uint8_t, uintptr_t) {
+    uint8_t user;
+    if (cpSvcLink_IsKeyRecord(1) || cpSvcLink_IsKeyRecord(2))
+        cpSvcLink_Transmit(false, SIBT_BEFORE_SPEECH, &user);
+}
 constexpr ChannelUserOps serialKeyOps = {
+    .accepted = sendBurst,
     .refused =
         [](uint8_t user, uintptr_t owner, uint32_t) {
             tellTalkRefused();
