@@ -285,7 +285,10 @@ void persRxOverride_Start(uint32_t requestKind, ChannelEntry channel) {
     talkAround.wanted = !pers_IsChannelActivityOn();
     if (!talkAround.wanted) return indicate(CANNOT_BEGIN, true);
     indicate(IS_ON, true);
-    if (!pers_IsBackgroundChannelInUse()) switchTo(true);
+    // A message that awaits its answer mostly has the user's own channel.
+    CurrentActivityInfo current;
+    const bool isHere = pers_FillCurrentEntry(&current) && current.channel == channel;
+    if (isHere || !pers_IsBackgroundChannelInUse()) switchTo(true);
 }
 
 void persRxOverride_Stop(ChannelEntry channel) {

@@ -70,6 +70,9 @@ TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
     const ScriptDeed talksAround = [] {
         ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
     };
+    const ScriptDeed talksNormally = [] {
+        ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_OFF});
+    };
     const ScriptDeed hears = [] { EXPECT_NE(audioPage_Text(), "speaker closed\n"); };
     const std::string toNobody = "s3C00002009Hello";
     sim_PlayScript(
@@ -85,6 +88,11 @@ TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
             {{{toNobody}}, 3000, {}},
             {{{"f20"}}, 2000, {"p03 p1D0"}},
             {{{"f22"}, {hears}}, 2000, {"p04 p3A"}},
+            {{{talksNormally}}, 500, {}},
+            {{{toNobody}}, 1500, {}},
+            {{{talksAround}}, 500, {}},
+            {{{"f91"}}, 1000, {"p07"}},
+            {{{"f90"}, {hears}}, 1000, {"p08"}},
         },
         withTone);
 }
