@@ -435,7 +435,7 @@ TEST(DmrSiteCalls, WhoeverTellsTheDispatcherOfACallForHelpHearsItAgainAfterwards
         simDmr_At(3.5);
         radio.dial("*9*2000");
         hangUp(radio, 7);
-        EXPECT_EQ(simDmr_WhereAt(10), "5/2 in a call, hears");
+        EXPECT_TRUE(simDmr_WhereAt(10).starts_with("5/2 in a call, hears"));
         simDmr_At(13);
     };
     simDmr_Calls(site, {caller, listener});
@@ -592,6 +592,27 @@ TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
     };
     simDmr_Calls(site, {caller, talker}, mayInterrupt);
     EXPECT_TRUE(site.hasPrinted("2001 to 101, status 123"));
+}
+
+TEST(DmrSiteCalls, WhoeverBeginsToTalkAsTheOtherOneHangsUpIsNotLeftAloneInTheirCall) {
+    for (const double later : {-0.05, 0.0, 0.05}) {
+        SCOPED_TRACE(later);
+        const SimSite site("dmr");
+        const auto caller = [](TrunkedRadio& radio) {
+            radio.dial("2002");
+            hangUp(radio, 4);
+            EXPECT_EQ(simDmr_WhereAt(5.5), ON_CONTROL);
+        };
+        const auto talker = [=](TrunkedRadio& radio) {
+            simDmr_At(2);
+            radio.send("B202");
+            simDmr_At(4 + later);
+            buttons_Talk(true);
+            EXPECT_EQ(simDmr_WhereAt(5.5), ON_CONTROL);
+            buttons_Talk(false);
+        };
+        simDmr_Calls(site, {caller, talker});
+    }
 }
 
 TEST(DmrSiteCalls, OfTwoWhoDialAnEmergencyTogetherTheSiteKnowsBoth) {

@@ -478,6 +478,16 @@ void enterRejoin() {
     join();
 }
 
+// A disconnect is lost where the other one begins to talk at the same moment. He would be alone in
+// the call, so the site is told on the control channel unless it clears this one.
+void enterDisconnected() {
+    const bool mayHearSite = self.call.hasSync && !self.stopped;
+    const bool isOver = self.call.end.site != SITE_HOLDS_CALL;
+    if (isOver || !mayHearSite || !isWithAnotherRadio()) return dmrTch_Event(TCH_ON_DONE);
+    self.call.end.plan = PLAN_INTERRUPT;
+    dmrCall_StartGuard();
+}
+
 constexpr MachineAction entered[] = {enterIdle,
                                      enterJoining,
                                      stay,
@@ -498,7 +508,8 @@ constexpr MachineAction entered[] = {enterIdle,
                                      dmrTx_EndVoice,
                                      enterInterruptLeave,
                                      dmrTch_StartInterruptCall,
-                                     enterRejoin};
+                                     enterRejoin,
+                                     enterDisconnected};
 
 constexpr uint8_t ERROR = MACHINE_ERROR, FATAL = MACHINE_FATAL;
 struct Transition {
@@ -544,7 +555,7 @@ constexpr Transitions transitions = [] {
                           {TCH_ON_TX_CUT, TCH_TX_END}});
     t.in(TCH_TX_ACTIVE, {{TCH_ON_STOP, TCH_TX_END_LEAVE}, {TCH_ON_END_CALL, TCH_TX_END_LEAVE},
                          {TCH_ON_RELEASE, TCH_TX_END}, {TCH_ON_TX_CUT, TCH_TX_END}});
-    t.in(TCH_LEAVING, {NO_CUT, {TCH_ON_MESSAGE_SENT, TCH_CLEANUP}, {TCH_ON_DONE, TCH_CLEANUP}});
+    t.in(TCH_LEAVING, {NO_CUT, {TCH_ON_MESSAGE_SENT, TCH_DISCONNECTED}, {TCH_ON_DONE, TCH_CLEANUP}});
     t.in(TCH_CLEANUP, {{TCH_ON_START, MACHINE_IGNORE}, {TCH_ON_LINK_CLOSED, TCH_LEFT}, {TCH_ON_DONE, TCH_LEFT}});
     t.in(TCH_LEFT, {{TCH_ON_START, FATAL}, {TCH_ON_STOP, TCH_STOPPED}, {TCH_ON_DONE, TCH_IDLE}});
     t.in(TCH_TX_END_LEAVE, {{TCH_ON_TX_ENDED, TCH_LEAVING}});
@@ -556,6 +567,9 @@ constexpr Transitions transitions = [] {
     t.in(TCH_INTERRUPT, {STOP, END, {TCH_ON_INTERRUPT_OVER, TCH_REJOIN}});
     t.in(TCH_REJOIN, {STOP, END, SPEECH, NO_CUT, FAILED, SYNC, {TCH_ON_NO_SYNC, TCH_JOIN_WAIT},
                       {TCH_ON_DONE, TCH_CLEANUP}});
+    t.in(TCH_DISCONNECTED, {{TCH_ON_DONE, TCH_CLEANUP}, {TCH_ON_STOP, TCH_CLEANUP}, {TCH_ON_END_CALL, TCH_CLEANUP},
+                            {TCH_ON_NO_SYNC, TCH_INTERRUPT_LEAVE}, {TCH_ON_SPEECH, TCH_INTERRUPT_LEAVE},
+                            {TCH_ON_SPEECH_OVER, TCH_INTERRUPT_LEAVE}});
     return t;
 }();
 // clang-format on

@@ -26,6 +26,7 @@ enum DmrTchState : uint8_t {
     TCH_INTERRUPT_LEAVE,
     TCH_INTERRUPT,
     TCH_REJOIN,
+    TCH_DISCONNECTED,  // and the site has yet to clear the channel
     TCH_STATES,
 };
 
