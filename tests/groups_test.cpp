@@ -408,6 +408,28 @@ TEST(AtADmrSite, WhoeverPressesPttAsTheCallEndsIsHeardInTheNextOne) {
     }
 }
 
+TEST(AtADmrSite, WhoeverPressesPttRightBehindSomebodyWhoSaysNothingIsHeard) {
+    constexpr uint32_t BEGIN_MS = 10'000, ROUND_MS = 10'000, SHIFT_MS = 30, ROUNDS = 6;
+    const SimSite site("dmr");
+    const auto touchesPtt = [](TrunkedRadio& radio) {
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            const uint32_t ms = BEGIN_MS + round * ROUND_MS;
+            talks(ms, ms + 100)(radio);
+            sim_RunUntil(ms + 3000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << round;
+            sim_RunUntil(ms + 5000);
+            user_Presses("left");
+        }
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            const uint32_t ms = BEGIN_MS + round * ROUND_MS;
+            talks(ms + (round + 1) * SHIFT_MS, ms + 4000)(radio);
+        }
+    };
+    sim_TrunkedFleet(SIM_DMR, {touchesPtt, talker});
+}
+
 TEST(AtADmrSite, WhoeverComesBackToHisGroupInAPauseAndTalksIsHeard) {
     constexpr uint32_t REPEATS_MS = 1020, BEGIN_MS = 12'000, SHIFT_MS = 60;  // of the site's grants
     constexpr uint32_t ROUND_MS = 5 * REPEATS_MS + SHIFT_MS, ROUNDS = REPEATS_MS / SHIFT_MS;

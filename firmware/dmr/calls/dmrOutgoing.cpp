@@ -370,7 +370,7 @@ void takeGrant(const DmrGrant& grant) {
     if (grant.source != request().source) {
         if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
         taken.answersOwnHelp = callsForHelp();
-        taken.answersOwnCall = grant.lateEntry;
+        taken.answersOwnCall = true;
         return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &taken);
     }
     taken.emergency |= callsForHelp();

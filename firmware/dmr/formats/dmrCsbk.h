@@ -113,7 +113,7 @@ struct DmrGrant : DmrAddressed, DmrAppendedChannel {  // PV_GRANT, TV_GRANT, PD_
     bool fromLc;  // it came with speech
 
     bool answersOwnHelp;  // not on air: this radio had called the group for help, too
-    bool answersOwnCall;  // nor is this: it had called the group amid that call
+    bool answersOwnCall;  // nor is this: it had called the group itself
 };
 
 // --- Answers, both ways
