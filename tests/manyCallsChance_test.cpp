@@ -385,3 +385,21 @@ TEST(ManyCallsChance, OneThatPutsTheRadioOffOnceItHasLetItInLearnsBetter) {
         EXPECT_TRUE(scene.calls[0].isMember);
     }));
 }
+
+// The call for help comes between the end of the call that he is in and his own group's call.
+TEST(ManyCallsChance, WhoeverCallsForHelpAsHisGroupCallsIsInItsCallAfterwards) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    pages.set(numbering_groupLists, SIM_DMR, 0, NUMBERING_GROUP_LISTS_TAKEN);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        Scene scene{std::mt19937(1), true, false, 0};
+        scene.start();
+        scene.bearer.delayMs = 200;
+        scene.begin("dmr-group:301", false);
+        scene.begin("dmr-group:101", false);
+        for (int i = 0; i < 40 && scene.joined == 0; i++) sim_RunFor(50);
+        scene.callForHelp();
+        sim_RunFor(8000);
+        EXPECT_TRUE(scene.calls[1].isMember);
+    }));
+}

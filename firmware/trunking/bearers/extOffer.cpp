@@ -82,6 +82,7 @@ void present() {
     const PartyClass party = extAddr_PartyClass(record.party);
     if (party == PARTY_OTHER || self.state == OFFER_WAITS_FOR_SLOT ||
         self.state == OFFER_REPORTED) {
+        extSession_Reopen(self.heldBearer, record.sessionId, false);
         return selectAgain();
     }
     if (radioSvc_IsStunnedOrKilled() || hunt_GetStatusBit1()) {
