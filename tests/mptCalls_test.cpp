@@ -734,13 +734,17 @@ TEST(MptCalls, AStunEndsTheCallOfItsRadio) {
                  }});
 }
 
+void leaveGroupCall(const SimSite& site, TrunkedRadio& radio) {
+    site.type("call 6000");
+    ASSERT_NE(radio.await("c5"), "");
+    radio.send("86");
+    radio.listen(1000);
+}
+
 TEST(MptCalls, AGroupCallThatTheUserHasLeftLetsHimGo) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {
-        site.type("call 6000");
-        ASSERT_NE(radio.await("c5"), "");
-        radio.send("86");
-        radio.listen(1000);
+        leaveGroupCall(site, radio);
         const struct {
             uint32_t afterMs;
             bool joins;
@@ -755,6 +759,19 @@ TEST(MptCalls, AGroupCallThatTheUserHasLeftLetsHimGo) {
     sim_MptFleet(site, {part}, [](Personality& pages) {
         pages.set(permissions_leftGroupSeconds, SIM_MPT, 0, 2);
     });
+}
+
+TEST(MptCalls, WhoeverHasLeftAGroupCallHearsTheNextOneIfOthersHaveHadItsChannel) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        leaveGroupCall(site, radio);
+        site.type("send 8109 6012 831C");  // 1/300 is called there
+        radio.listen(1000);
+        site.type("send 81BB 8012 831C");
+        radio.listen(500);
+        EXPECT_FALSE(isOnControlChannel());
+    };
+    sim_MptFleet(site, {part});
 }
 
 TEST(MptCalls, WhoeverHasLeftAGroupCallHearsTheCallForHelpAfterIt) {

@@ -30,8 +30,7 @@ constexpr uint32_t LATE_SECONDS = 10;
 constinit struct {
     MptGrant grant;
     MptGrant left;
-    bool isLeftOver;  // its channel has become others'
-    uint16_t site;    // that has given the grant
+    uint16_t site;  // that has given the grant
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -154,10 +153,11 @@ void completeGrant(const MptReceived& message) {
 bool takesGrant(const MptReceived& message) {
     const MptFields& gtc = message.fields;
     if (message.addrMatch == 0) {
-        const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
-        if (gtc.chan != self.grant.gtcChan || isSecondHalf) return false;
-        mpt_ForgetLateGrant();  // it is others' now
-        if (calledOf(self.left) != MptParty{gtc.pfix, gtc.ident1}) self.isLeftOver = true;
+        if (gtc.ident1 == MPT_IDENT_OTHER_PREFIX) return false;
+        // Who was on the channel before is there no longer.
+        const bool isOfLeft = calledOf(self.left) == MptParty{gtc.pfix, gtc.ident1};
+        if (gtc.chan == self.grant.gtcChan) mpt_ForgetLateGrant();
+        if (gtc.chan == self.left.gtcChan && !isOfLeft) mpt_ForgetGtc();
         return false;
     }
     if (mpt_GetCallPhase() == MPT_PHASE_PAYLOAD) {
@@ -322,7 +322,6 @@ void mpt_RememberGtc() {
     const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);
     if (hunt_LeftGroupSeconds() == 0 || match != MPT_MATCH_GROUP) return;
     self.left = self.grant;
-    self.isLeftOver = false;
     self.site = hunt_GetCurrentSystemNumber();
     mpt_StartGtcMemory();
 }
@@ -333,7 +332,7 @@ void mpt_OnGroupChosen(TrunkAddress group) {
     if (isElsewhere || hearsPassedGroup()) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
     const bool isLeft = mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP);
     if (!isLeft || mpt_PartyOf(group) != calledOf(self.left)) return;
-    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !self.isLeftOver) {
+    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) {
         self.grant = self.left;
         self.grant.isReturn = true;
         awaitEndOfBusiness();
