@@ -54,7 +54,6 @@ constinit InboxBlock& block = self.store.block;
 std::span<const InboxEntry> entries() { return {block.entries, block.count}; }
 bool isTrunked() { return sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED; }
 bool isCall(CallLogKind kind) { return kind == CALL_LOG_CALL || kind == CALL_LOG_ALERT; }
-bool isFull() { return block.ordinaryCount >= INBOX_MOST_ORDINARY; }
 bool hasUrgent() { return block.count != 0 && block.entries[0].isUrgent; }
 // Ordinary entries stand in the order in which they came, and are seen all at once.
 bool hasNews() {
@@ -71,6 +70,12 @@ template <class Test>
 int placeOf(Test test) {
     const auto found = std::ranges::find_if(entries(), test);
     return found != entries().end() ? static_cast<int>(found - entries().begin()) : NOWHERE;
+}
+
+// What the user has seen makes room for what comes.
+bool isFull() {
+    const auto isDispensable = [](const InboxEntry& old) { return old.isSeen && !old.isText(); };
+    return block.ordinaryCount == INBOX_MOST_ORDINARY && placeOf(isDispensable) == NOWHERE;
 }
 
 // --- Notices
@@ -257,8 +262,8 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     if (entry.isText()) {
         return !recQueue_IsTextPoolFull() && text.size() <= inboxStore_FreeTextBytes(self.store);
     }
-    if (!isFull()) return true;
-    if (!entry.isUrgent) return false;
+    if (block.ordinaryCount < INBOX_MOST_ORDINARY) return true;
+    if (isFull() && !entry.isUrgent) return false;
     const int oldest =
         placeOf([](const InboxEntry& old) { return !old.isUrgent && !old.isText(); });
     return oldest != NOWHERE && recQueue_Remove(static_cast<uint8_t>(oldest), tag);
@@ -320,6 +325,7 @@ void setPermitted(uint32_t mask) { self.permitted = mask; }
 // them. Whoever has scrolled has seen them all.
 void onSeen(uint8_t edition) {
     if (edition != self.edition || !hasNews()) return;
+    const bool wasFull = isFull();
     const std::span all(block.entries, block.count);
     const auto ordinary = std::ranges::find(all, 0, &InboxEntry::isUrgent);
     if (hasUrgent() && block.current == 0) {
@@ -336,6 +342,7 @@ void onSeen(uint8_t edition) {
     if (self.hasNewEntry && !hasUrgent()) block.current = block.count - 1;
     inboxStore_Save(self.store);
     tellLimits();
+    if (wasFull && !isFull()) tellRoom(true);
     if (self.hasNewEntry) showState();
 }
 

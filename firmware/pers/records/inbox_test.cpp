@@ -19,12 +19,17 @@ struct Item {
     uint32_t from;
     bool isUrgent;
     std::string text;
+    bool isSeen = false;
 
+    bool standsFirst() const { return isUrgent && !isSeen; }
     bool isReplacedBy(const Item& other) const {
-        return (other.isUrgent || !isUrgent) && kind == other.kind && from == other.from &&
+        return (other.isUrgent || !standsFirst()) && kind == other.kind && from == other.from &&
                text == other.text;
     }
-    bool operator==(const Item&) const = default;
+    bool operator==(const Item& other) const {  // as the user sees them
+        return kind == other.kind && from == other.from && isUrgent == other.isUrgent &&
+               text == other.text;
+    }
 };
 void PrintTo(const Item& item, std::ostream* out) {
     *out << item.kind << " from " << item.from << (item.isUrgent ? "! " : " ") << item.text.size();
@@ -86,14 +91,27 @@ bool addToModel(Items& items, const Item& item) {
         if (isText(item) && (texts == 8 || free < sizeof InboxItem::text)) return false;
         if (!isText(item) && std::ssize(items) - texts == 20) {
             const auto oldest = std::ranges::find_if(
-                items, [&](const Item& old) { return !old.isUrgent && !isText(old); });
-            if (!item.isUrgent || oldest == items.end()) return false;
+                items, [&](const Item& old) { return !old.standsFirst() && !isText(old); });
+            if (oldest == items.end() || !(item.isUrgent || oldest->isSeen)) return false;
             items.erase(oldest);
         }
     }
     items.push_back(item);
-    std::ranges::stable_partition(items, &Item::isUrgent);
+    std::ranges::stable_partition(items, &Item::standsFirst);
     return true;
+}
+
+// An alarm is seen by itself, all the others at once.
+void seeInModel(Items& items) {
+    if (items.empty()) return;
+    if (shown.index == 0 && items.front().standsFirst()) {
+        const Item alarm = std::exchange(items.front(), {});
+        items.erase(items.begin());
+        const auto behind = std::ranges::find(items, false, &Item::standsFirst);
+        items.insert(behind, alarm)->isSeen = true;
+    } else {
+        for (Item& item : items) item.isSeen = true;
+    }
 }
 
 bool isEraseOrOneOfMany(const FlashStep& step) {
@@ -128,6 +146,9 @@ TEST(Inbox, AgreesWithAPlainListAlsoAfterRestarts) {
             for (uint32_t i = chance() % 9; i > 0; i--) pers_Post(SelectionStep{.wraps = 1});
             model.erase(model.begin() + shown.index);
             pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT});
+        } else if (choice < 197) {
+            seeInModel(model);
+            recQueue_PostSeen(shown.edition);
         } else if (choice < 199) {
             startLog(INBOX_STORES);
         } else {
@@ -166,7 +187,11 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     EXPECT_EQ(shown.state, CALL_LOG_AT_END);
     pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT, .tag = 5});
     EXPECT_EQ(shown.tag, 5);
-    EXPECT_EQ(told, "room full room ");
+    add({CALL_LOG_CALL, 21});
+    recQueue_PostSeen(shown.edition);  // now the oldest ones make room
+    EXPECT_EQ(add({CALL_LOG_CALL, 22}), INBOX_DONE);
+    EXPECT_EQ(shown.state, CALL_LOG_STORED);
+    EXPECT_EQ(told, "room full room full room ");
 
     // What comes while the user chooses "Delete" isn't what he deletes.
     const uint8_t seen = shown.edition;
