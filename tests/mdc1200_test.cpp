@@ -106,3 +106,12 @@ TEST(Mdc1200, WhoIsAlarmedHearsTheMicrophoneBehindItAlsoOnAQuietChannel) {
         {ALL_TO_MDC, {{{"f20"}}, CALLS_MS, {"p03", calls, calls}}, {{{}, {hears}}, 0, {}}},
         [](Personality& pages) { pages.set(profile_quietUntilCalled, IDENTIFIED, 0, 1); });
 }
+
+TEST(Mdc1200, TheCallLogOffersNoCallBackToWhoCalledForHelp) {
+    const auto looks = [] {
+        simPanel_Press("f4 right");
+        EXPECT_EQ(simPanel_Text(), "Options / [Delete] / Back  Select");
+    };
+    const std::string call = "r60110FF07D1";
+    sim_PlayScript({ALL_TO_MDC, {{{"f20"}}, 1000, {"p03", call, call}}, {{{}, {looks}}, 0, {}}});
+}

@@ -2,6 +2,7 @@
 
 #include "pers/core/persEvents.h"
 #include "pers/records/inbox.h"
+#include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -89,7 +90,10 @@ void uiState_ScrollDown() { step(true); }
 bool uiState_CallListReady() {
     const CallLogSnapshot& log = uiState_CallLog();
     if (log.count == 0) return false;
-    return uiState_IsTrunked() ? log.address.ident != 0 : log.sender.shortName.text[0] != '\0';
+    if (uiState_IsTrunked()) return log.address.ident != 0;
+    // MDC1200 says who talks, but can't call him.
+    return log.sender.shortName.text[0] != '\0' &&
+           dbGet_KindOfChannel(log.channelEntry) != PROFILE_KIND_MDC_PROFILE;
 }
 
 void uiState_OpenCallList() {
