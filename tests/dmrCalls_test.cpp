@@ -345,6 +345,18 @@ TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {
                simDmr_Radio(SIM_DMR_DIRECT, talksToOne)});
 }
 
+TEST(DmrCalls, ACallToAllIsShownAsThat) {
+    const auto talks = [] {
+        sim_RunUntil(2500);
+        SimController().ask("d816777215");
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        EXPECT_EQ(simPanel_Text(), "Group call / Everybody / End");
+    };
+    const auto looks = [] { EXPECT_TRUE(simPanel_WaitFor("Unit 2001 / Everybody / End", 5000)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, looks)});
+}
+
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
     constexpr uint32_t A_CALL = 1;
     const auto types = [](const char* entry) {

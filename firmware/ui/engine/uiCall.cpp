@@ -1,6 +1,7 @@
 // What the user interface knows of the call: the operations of uiState.h that concern it.
 #include <utility>
 
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -50,6 +51,9 @@ void keep(UiCallRecord& kept, const UiCallRecord& call) {
 
 void onCall(const CallNotice& notice) {
     keep(self.call, notice.call);
+    PartyRecord& called = self.call.called;
+    if (called.number == DMR_ALL_CALL && called.name.length == 0 && uiState_SelectionMode())
+        called.name.set(Wording(TEXT_EVERYBODY));
     self.hasPresentation = false;
     self.activity = false;
     self.modeOnHome = UI_MODE_IDLE;
