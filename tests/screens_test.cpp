@@ -300,20 +300,24 @@ TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
 }
 
 TEST(Screens, AStatusOfAnApplicationLeavesTheUserWhereHeIs) {
-    Personality pages = pages_Default();
-    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    user_WithRadio(
-        [] {
-            SimApplication app;
-            user_Chooses("Texts/New text");
-            for (const char* keys : {"4 3", "right"}) {
-                const std::string screen = user_Presses(keys);
-                app.sendStatus("dmr-unit:2002", 3);
-                EXPECT_TRUE(simPanel_WaitFor("Status sent")) << simPanel_Text();
-                EXPECT_EQ(user_Waits(3000), screen);
-            }
-        },
-        pages);
+    for (const bool isAnswered : {false, true}) {
+        Personality pages = pages_Default();
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, isAnswered);
+        user_WithRadio(
+            [=] {
+                SimApplication app;
+                user_Chooses("Texts/New text");
+                for (const char* keys : {"4 3", "right"}) {
+                    const std::string screen = user_Presses(keys);
+                    app.sendStatus("dmr-unit:2002", 3);
+                    const char* outcome = isAnswered ? "Not delivered" : "Status sent";
+                    EXPECT_TRUE(simPanel_WaitFor(outcome, 9000)) << simPanel_Text();
+                    EXPECT_EQ(user_Waits(12'000), screen);
+                }
+            },
+            pages);
+    }
 }
 
 TEST(Screens, ACallRingsAlsoWhileANumberIsTyped) {

@@ -214,13 +214,16 @@ void screen_UpdateCallEnd() {
     ui_Signal(SIGNAL_REFRESH_HOME);
 }
 
+// "Sending" stands beneath, and beneath that whatever the user does meanwhile.
+constexpr uint8_t WITH_SENDING = 2;
+
 ScreenAnswer dlg_CallEndedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
     if (event == POPUP_LEFT_KEY) return popup_Answer(ANSWER_REFUSED, levels, 0);
     if (event == POPUP_SCREEN_TIMEOUT) return popup_Answer(ANSWER_QUIET, levels, 0);
-    if (event == POPUP_TIMER) return popup_Answer(ANSWER_QUIET, levels, CLOSE_TO_DEFAULT);
+    if (event == POPUP_TIMER) return popup_Answer(ANSWER_QUIET, levels, WITH_SENDING);
     if (event != POPUP_RIGHT_KEY) return ANSWER_NONE;
     notice_Clear();
-    return popup_Answer(ANSWER_USED, levels, CLOSE_TO_DEFAULT);
+    return popup_Answer(ANSWER_USED, levels, WITH_SENDING);
 }
 
 ScreenAnswer dlg_CallFailedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
@@ -232,8 +235,7 @@ ScreenAnswer dlg_CallFailedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
     if (event != POPUP_LEFT_KEY && event != POPUP_TALK_KEY && event != POPUP_TIMER)
         return ANSWER_NONE;
     widget_PostPersCommand(FINISHED);
-    return popup_Answer(event == POPUP_LEFT_KEY ? ANSWER_USED : ANSWER_QUIET, levels,
-                        CLOSE_TO_DEFAULT);
+    return popup_Answer(event == POPUP_LEFT_KEY ? ANSWER_USED : ANSWER_QUIET, levels, WITH_SENDING);
 }
 
 // On another channel "Retry" would send it on the one that has been left.
