@@ -285,20 +285,21 @@ TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
     }
 }
 
+std::function<void(Personality&)> reportsOnSelective(uint32_t everySeconds) {
+    return [everySeconds](Personality& pages) {
+        const uint32_t channel = recordOf(pages, "channel", "Selective");
+        const uint32_t profile = recordOf(pages, "profile", "Selective");
+        pages.set(powerUp_channel, 0, 0, channel);
+        pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+        pages.set(profile_locationChannel, profile, 0, 1);
+        pages.set(profile_locationParameter, profile, 0, 1);
+        pages.set(reportTriggers_everySeconds, 0, 0, everySeconds);
+    };
+}
+
 // Such a call lasts until nobody has talked for 30 s.
 TEST(Position, IsReportedAmidASelectiveCall) {
     constexpr uint32_t AMID_IT_MS = 30'000;
-    const auto reportsEvery = [](uint32_t seconds) {
-        return [seconds](Personality& pages) {
-            const uint32_t channel = recordOf(pages, "channel", "Selective");
-            const uint32_t profile = recordOf(pages, "profile", "Selective");
-            pages.set(powerUp_channel, 0, 0, channel);
-            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
-            pages.set(profile_locationChannel, profile, 0, 1);
-            pages.set(profile_locationParameter, profile, 0, 1);
-            pages.set(reportTriggers_everySeconds, 0, 0, seconds);
-        };
-    };
     const auto does = [](uint32_t ms, const char* command, const char* reportOfOther) {
         return [=](ScriptedRadio& port) {
             sim_RunUntil(ms);
@@ -308,8 +309,25 @@ TEST(Position, IsReportedAmidASelectiveCall) {
             EXPECT_TRUE(callFlag_IsActive());
         };
     };
-    sim_Fleet({tracking(does(5000, "d012346-12345", " 2002 "), reportsEvery(14)),
-               tracking(does(8000, "c", " 2001 "), reportsEvery(17))});
+    sim_Fleet({tracking(does(5000, "d012346-12345", " 2002 "), reportsOnSelective(14)),
+               tracking(does(8000, "c", " 2001 "), reportsOnSelective(17))});
+}
+
+TEST(Position, AReportThatNobodyAcknowledgesHoldsUpNoCall) {
+    const auto asksAnswer = [](Personality& pages) {
+        reportsOnSelective(10)(pages);
+        pages.set(gps_acknowledged, 0, 0, 1);
+        pages.set(gps_identity, 0, "00002009");
+    };
+    const auto calls = [](ScriptedRadio& port) {
+        sim_RunUntil(13'000);
+        port.send("d012346-12345");
+        sim_RunUntil(17'000);
+    };
+    const auto isCalled = [](ScriptedRadio& port) {
+        EXPECT_NE(writtenUntil(port, 17'000).find("12345"), std::string::npos);
+    };
+    sim_Fleet({tracking(calls, asksAnswer), tracking(isCalled, reportsOnSelective(60))});
 }
 
 TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {

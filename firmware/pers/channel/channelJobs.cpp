@@ -423,16 +423,12 @@ bool isOnChannel(ChannelEntry channel) {
            pers_FillCurrentEntry(&info) && !info.isScan && info.channel == wanted;
 }
 
-bool isOwnCallSent(const Service& service) {
-    return service.serviceKind >= SERVICE_CALL_STORED &&
-           service.serviceKind <= SERVICE_CALL_DEFINED && !callSess_Current(SESSION_LOCAL);
-}
-
 // On analog channels a message waits for a pause by itself. A call of the user's own lasts until
 // nobody has talked for long.
 bool mayHaveMessageBeneath(const Service& shown) {
     const bool isReceived = pers_IsReceivedCall(shown.serviceKind);
-    if (!dbGet_IsDmrChannel(shown.channel)) return isReceived || isOwnCallSent(shown);
+    const bool isOwnSent = pers_IsOwnCall(shown.serviceKind) && !callSess_Current(SESSION_LOCAL);
+    if (!dbGet_IsDmrChannel(shown.channel)) return isReceived || isOwnSent;
     return isReceived && !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
 }
 

@@ -141,6 +141,9 @@ constexpr bool pers_IsReceivedCall(ServiceKind serviceKind) {
     return (serviceKind >= SERVICE_RECEIVED_FIRST && serviceKind <= SERVICE_RECEIVED_LAST) ||
            serviceKind == SERVICE_RECEIVED_OTHER;
 }
+constexpr bool pers_IsOwnCall(ServiceKind serviceKind) {  // on an analog channel
+    return serviceKind >= SERVICE_CALL_STORED && serviceKind <= SERVICE_CALL_DEFINED;
+}
 constexpr bool pers_IsChannelChoice(ServiceKind serviceKind) {
     return serviceKind == SERVICE_USER_CHANNEL || serviceKind == SERVICE_SCAN ||
            serviceKind == SERVICE_SCAN_END;

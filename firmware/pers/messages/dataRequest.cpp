@@ -92,7 +92,8 @@ void tellNoChannel(void* data) {
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
     if (pers_IsReceivedCall(newcomer)) osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
     const bool mayEnd = pers_IsMessage(pers_CurrentServiceKind());
-    if (mayEnd && pers_IsChannelChoice(newcomer)) return pers_ArbitrateForMessage(newcomer);
+    const bool isUsers = pers_IsChannelChoice(newcomer) || pers_IsOwnCall(newcomer);
+    if (mayEnd && isUsers) return pers_ArbitrateForMessage(newcomer);
     return ARBITRATE_WAIT;
 }
 
