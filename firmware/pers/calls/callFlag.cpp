@@ -8,16 +8,10 @@
 #include "pers/messages/sendJob.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/talkKeys.h"
-#include "platform/osClock.h"
 
 namespace {
 
-constexpr uint32_t JUST_ENDED_MS = 500;
-
-constinit struct {
-    bool active;
-    uint64_t endedMs;
-} self{};
+constinit struct { bool active; } self{};
 
 void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     const bool wasActive = std::exchange(self.active, false);
@@ -26,7 +20,6 @@ void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     linkSlot_SetModeBits(KEY_MODE_WITHOUT_CALL);
     if (closesMonitor) chanLevel_Close(MONITOR_FOR_CALL, byUser);
     if (!wasActive) return;
-    self.endedMs = osClock_Milliseconds();
     if (evenIfRinging || !rxCall_IsInCall()) {
         pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER, !byUser}});
     }
@@ -41,7 +34,6 @@ void callFlag_Set(bool opensMonitor) {
     if (opensMonitor) chanLevel_Open(MONITOR_FOR_CALL);
 }
 bool callFlag_IsActive() { return self.active; }
-bool callFlag_HasJustEnded() { return osClock_Milliseconds() - self.endedMs < JUST_ENDED_MS; }
 
 void callFlag_EndWithValue(bool byUser) { callFlag_End(true, byUser, true); }
 void callFlag_EndNow(bool evenIfRinging) { callFlag_End(true, false, evenIfRinging); }

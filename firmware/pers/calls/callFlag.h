@@ -4,7 +4,6 @@
 
 void callFlag_Set(bool opensMonitor);
 bool callFlag_IsActive();
-bool callFlag_HasJustEnded();  // so it has for whoever was in the call
 
 void callFlag_EndWithValue(bool byUser);
 void callFlag_EndNow(bool evenIfRinging);  // else the user isn't told while a call is shown

@@ -7,7 +7,6 @@
 
 #include "cp/transmit/txRequest.h"
 #include "gps/reports/posReport.h"
-#include "pers/calls/callFlag.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
@@ -122,8 +121,7 @@ bool isAnswerDue() { return self.state > SDL_IDLE; }
 bool mayHaveToWait(SdlMode mode) {
     const bool isWritten = mode == SDL_BY_USER || mode == SDL_BY_PORT;
     return isWritten && !isOnDmr() && !pers_AreBothFlagsSet() &&
-           (isAnswerDue() || pers_ChanUserAnyActive() || dataMode_WasJustOn() ||
-            callFlag_HasJustEnded());
+           (isAnswerDue() || pers_ChanUserAnyActive() || dataMode_WasJustOn());
 }
 
 void lookForPause() {
@@ -149,10 +147,9 @@ void awaitPause(const Transmission& message) {
     }
     self.awaitsPause = true;
     self.waiting = message;
-    const uint64_t nowMs = osClock_Milliseconds();
-    self.pauseMs = callFlag_HasJustEnded() ? nowMs + baseLib_Random(SPREAD_MS) : 0;
-    self.lastMs =
-        nowMs + (emergencyTurn_AreOthersInNeed() ? LONGEST_WAIT_FOR_HELP_MS : LONGEST_WAIT_MS);
+    self.pauseMs = 0;
+    self.lastMs = osClock_Milliseconds() +
+                  (emergencyTurn_AreOthersInNeed() ? LONGEST_WAIT_FOR_HELP_MS : LONGEST_WAIT_MS);
     osTimer_Start(self.look, LOOK_MS);
 }
 
