@@ -972,6 +972,32 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpLeavesItOnTheDisplaysOfOthers) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
 }
 
+// It is still shown then, unless he has cleared it.
+TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurns) {
+    constexpr struct {
+        uint32_t answersMs;  // more than the hang time behind the last word, or the alarm
+        bool talks, isCleared;
+    } cases[] = {{20'000, true, false}, {8000, false, false}, {20'000, true, true}};
+    const auto ofOthers = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+    };
+    for (const auto& [answersMs, talks, isCleared] : cases) {
+        SCOPED_TRACE(answersMs + isCleared);
+        const auto calls = [&] {
+            SimController().ask("f20", answersMs - 2000);
+            EXPECT_FALSE(simDmr_HearsAt(answersMs));
+            EXPECT_EQ(simDmr_HearsAt(answersMs + 1000), !isCleared);
+        };
+        const auto answers = [&] {
+            sim_RunUntil(answersMs - 500);
+            if (isCleared) simPanel_Press("left");
+            simDmr_Talk(answersMs, answersMs + 1500);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, talks ? nullptr : simDmr_OnlyAlarms),
+                   simDmr_Radio(SIM_DMR_DIRECT, answers, ofOthers)});
+    }
+}
+
 // On another channel his answer wouldn't reach who needs help.
 TEST(DmrCalls, WhoeverTouchesAScrollKeyStaysInACallForHelp) {
     const auto listens = [] {

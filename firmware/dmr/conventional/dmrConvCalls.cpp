@@ -21,6 +21,8 @@
 
 namespace {
 
+constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
+
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
 constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
                                           DMR_ACTIVITY_OUR_HANG, DMR_ACTIVITY_OTHERS_HANG};
@@ -278,6 +280,14 @@ void dmrConv_NoteOwnCall(uint32_t destination, bool group) {
                 dmrConv_IsEmergency() ? DMR_PRIORITY_EMERGENCY : 0};
 }
 
+// Its hang time is over, and PTT would call the radio's own group. Whatever the user has chosen
+// since then goes before it.
+void answerHelp(uint32_t group) {
+    if (!dmrConv_IsRunning() || dmrConv_HasCall() || self.hasChosen) return;
+    dmrConv_NoteOwnCall(group, true);
+    startHang(LEAST_HANG_MS);
+}
+
 }  // namespace
 
 void dmrConv_CallTrackingInit() {
@@ -338,7 +348,7 @@ DmrTrackedCall dmrConv_ReplyDestination() {
     }
     if (dmrConv_IsEmergency()) {
         dmrConv_NoteOwnCall(dmrConv_GroupForHelp(), true);
-    } else if (self.own.destination == 0 || self.own.group) {
+    } else if (!isUnitChosen() && !(self.own.group && self.hangEndMs)) {
         dmrConv_NoteOwnCall(dmrConv_GetConfig().txDestination, true);
     }
     return self.own;
@@ -347,7 +357,6 @@ DmrTrackedCall dmrConv_ReplyDestination() {
 // Whoever has chosen a unit gets to his PTT, also where calls have no hang time. What he says to it
 // would go to the whole group.
 void dmrConv_SelectPartner(uint32_t unit, bool held) {
-    constexpr uint32_t LEAST_MS = 3000;
     if (!dmrConv_IsRunning()) return;
     if (unit == 0) {
         self.own = {};
@@ -355,7 +364,7 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
     }
     if (self.state == OUR_HANG) setState(NO_CALL);
     dmrConv_NoteOwnCall(unit, false);
-    startHang(std::max(dmrConv_GetConfig().individualHangMs, LEAST_MS));
+    startHang(std::max(dmrConv_GetConfig().individualHangMs, LEAST_HANG_MS));
     self.selectionHeld = held;
     self.hasChosen = true;
 }
@@ -471,6 +480,7 @@ void dmrConv_PostLeaveCall() {
         if (dmrConv_IsRunning() && self.state == OUR_HANG) dmrConv_EndCall(false);
     });
 }
+void dmrConv_PostAnswerHelp(uint32_t group) { osMsg_Call<answerHelp>(TASK_ID_CP, group); }
 void dmrConv_PostConfirmCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
         if (!dmrConv_IsRunning() || !dmrConv_HasCall()) tellState({.ended = true});

@@ -337,6 +337,9 @@ void rxCall_OnCallControl() {
 
 bool rxCall_OnLinkSlot() {
     if (!rxCall_IsInCall() || call().subKind == CALL_AS_ALERT) return false;
+    const bool isToGroup = call().addressing == ADDRESSED_TO_GROUP;
+    if (call().phase == SIGNALLING_DMR && call().isEmergency() && isToGroup)
+        dmrConv_PostAnswerHelp(callPres_NumberOf(call().called));
     rxCall_OnCallControl();
     return true;
 }
