@@ -232,6 +232,22 @@ TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
     });
 }
 
+TEST(Emergency, LetsSomebodyFinishWhoHasBegunRightBehindAnOver) {
+    onRadio(nullptr, [] {
+        constexpr SceneChannel MDC1200{11};
+        SimController().ask("g040001", 1000);
+        scene_Carrier(MDC1200);
+        sim_RunFor(5000);
+        scene_Silence(MDC1200);
+        sim_RunFor(60);
+        scene_Carrier(MDC1200);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_FALSE(sim_TransmitsWithin(1500)) << "he may be calling for help, too";
+        scene_Silence(MDC1200);
+        EXPECT_TRUE(sim_TransmitsWithin(1000));
+    });
+}
+
 // Its carrier stays through the pauses, so nothing shows whether a call has met one.
 TEST(Emergency, CallsAgainAmidAConversationBehindARepeater) {
     constexpr SceneChannel MDC1200{11};

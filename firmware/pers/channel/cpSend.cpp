@@ -18,7 +18,6 @@
 namespace {
 
 constexpr uint32_t JUST_FREED_MS = 200;
-constexpr uint32_t SAME_CARRIER_MS = 100;  // it seems gone for less as the channel is entered anew
 
 constinit struct {
     bool channelBusy;
@@ -128,9 +127,7 @@ uint64_t dataMode_SinceMs() {
     return osClock_Milliseconds() - (self.channelBusy ? self.busyMs : self.freedMs);
 }
 void dataMode_OnStart() {
-    const uint64_t nowMs = osClock_Milliseconds();
-    if (!self.channelBusy && nowMs - self.freedMs > SAME_CARRIER_MS) self.busyMs = nowMs;
-    self.channelBusy = true;
+    if (!std::exchange(self.channelBusy, true)) self.busyMs = osClock_Milliseconds();
     emergRepeat_OnChannelBusy();
     emergencyCycle_OnChannelBusy();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);
