@@ -22,7 +22,8 @@ constexpr unsigned MOST_IN_NEED = 3, COLLEAGUES = 2, MOST = MOST_IN_NEED + COLLE
 constexpr uint32_t BEGIN_MS = 8000, END_MS = 120'000, STEP_MS = 40;
 // Radios begin within 0.4 s of the key, and only one of two that begin together is received.
 constexpr uint32_t APART_MS = 450;
-constexpr uint32_t SEEN_MS = 13'000, HEARD_MS = 5000;
+// Two who begin within moments all the same can't notice it, and call again after 10 to 14 s.
+constexpr uint32_t SEEN_MS = 15'000, HEARD_MS = 5000;
 constexpr uint32_t OVERLAP_MS = 20'500;  // two who wait for the same end may begin together
 
 struct Place {
