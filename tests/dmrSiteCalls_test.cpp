@@ -1139,6 +1139,27 @@ TEST(DmrSiteCalls, WhoeverKeysEarlyTalksIfTheCallerIsSilent) {
         simDmr_Calls(site, {caller(!touchesPtt), called(touchesPtt)});
 }
 
+TEST(DmrSiteCalls, WhoeverKeysBeforeTheSiteIsHeardOnTheCallsChannelTalksThere) {
+    const SimSite site("dmr");
+    site.type("call 102");  // has the control channel's other timeslot
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        hangUp(radio, 4);
+    };
+    const auto called = [&](TrunkedRadio&) {
+        while (dmrTch_State() < TCH_JOINING) sim_RunFor(5);
+        site.type("level -140");
+        sim_RunFor(200);
+        EXPECT_EQ(dmrTch_State(), TCH_JOIN_WAIT);
+        buttons_Talk(true);
+        site.type("level -70");
+        EXPECT_EQ(simDmr_WhereAt(2), "37/1 in a call, talks");
+        buttons_Talk(false);
+        simDmr_At(5);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
 // The caller still holds PTT as he is answered, and talks on behind that.
 TEST(DmrSiteCalls, OfTwoWhoHoldPttWhoHasAnsweredIsHeardFirst) {
     for (const bool answersWithPtt : {true, false}) {

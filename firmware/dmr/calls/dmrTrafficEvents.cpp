@@ -133,7 +133,8 @@ bool otherBegins() {
 }
 
 bool waitsForOtherToBegin() {
-    if (dmrTch_State() == TCH_JOINING) return otherBegins();
+    const bool isOnItsWay = dmrTch_State() == TCH_JOINING || dmrTch_State() == TCH_JOIN_WAIT;
+    if (isOnItsWay) return otherBegins();
     return self.oneTalker == OTHER_BEGINS && listens();
 }
 
