@@ -46,7 +46,9 @@ struct Scene {
     uint32_t joined = 0;  // the last one that the radio has been let into
     uint32_t talkIn = 0;  // where it talks
     bool keyDown = false;
-    uint32_t helped = 0;  // whose call for help it was in
+    uint32_t helped = 0;      // whose call for help it was in
+    bool joinsCalls = false;  // a dialled call leads into that of the same group
+    bool needsHelp = false;
 
     uint32_t any(size_t n) { return static_cast<uint32_t>(chance() % n); }
     void note(const std::string& what) {
@@ -118,6 +120,15 @@ struct Scene {
         if (method == EXAMPLE_GET || !path.starts_with("voice/")) return {};
         if (path == "voice/dialler") {
             const auto dial = example_Decode<api_Dial>(payload);
+            const auto same = std::ranges::find(calls, dial.target, &Call::called);
+            if (joinsCalls && same != calls.end()) {
+                note("* dials into " + std::to_string(same->id));
+                joined = same->id;
+                same->isMember = true;
+                same->hasLeft = false;
+                show(*same);
+                return {201, "", "voice/sessions/" + std::to_string(joined)};
+            }
             calls.push_back(
                 {++lastId, dial.target, dial.emergency, true, true, false, false, CONNECTED});
             const Call call = calls.back();
@@ -148,7 +159,8 @@ struct Scene {
         if (!call) return {404};
         if (method == EXAMPLE_DELETE) {
             note("* leaves " + std::to_string(id));
-            call->hasLeft = true;
+            const bool isOwnHelp = call->isOwn && (call->isForHelp || joinsCalls);
+            call->hasLeft |= !needsHelp || !isOfGroup(*call) || isOwnHelp;
             leave(*call);
             if (call->isOwn && (!isOfGroup(*call) || calls.size() > MOST_CALLS)) end(id);
             return {202};
@@ -254,13 +266,18 @@ struct Scene {
     }
 
     void callForHelp() {
+        needsHelp = true;
+        for (Call& each : calls) {
+            if (joinsCalls && each.isTalking) showTalker(each, false);
+        }
         app.put(HELP);
         const auto isHeard = [this] {
             const Call* call = find(talkIn);
-            return call && call->isOwn && call->isForHelp;
+            return call && (joinsCalls || (call->isOwn && call->isForHelp));
         };
         uint32_t ms = 0;
-        const uint32_t mostMs = hasGaps || loss != 0 ? 12'000 : 2500;
+        uint32_t mostMs = joinsCalls ? 8000 : 2500;  // he gives way to whoever has begun the call
+        if (hasGaps || loss != 0) mostMs += 12'000;
         for (; ms < mostMs && !isHeard(); ms += 50) sim_RunFor(50);
         note("is heard after " + std::to_string(ms));
         EXPECT_LT(ms, mostMs) << "nobody hears his call for help";
@@ -268,6 +285,7 @@ struct Scene {
         app.del(HELP);
         note("HELP over");
         sim_RunFor(any(2) * 3000);
+        needsHelp = false;
     }
 
     void expectRightCall(const Call* call) {
@@ -359,7 +377,9 @@ TEST(ManyCallsChance, TheRadioIsInOneAndHeardThereAndStaysWithWhoeverNeedsHelp) 
         const bool hasGaps = seed / 2 % 2 != 0;
         const uint32_t loss = seed / 4 % 2 * 10;
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-            Scene{std::mt19937(seed), helpInterrupts, hasGaps, loss}.play();
+            Scene scene{std::mt19937(seed), helpInterrupts, hasGaps, loss};
+            scene.joinsCalls = seed / 8 % 2 != 0;
+            scene.play();
         }));
     });
 }
@@ -402,4 +422,29 @@ TEST(ManyCallsChance, WhoeverCallsForHelpAsHisGroupCallsIsInItsCallAfterwards) {
         sim_RunFor(8000);
         EXPECT_TRUE(scene.calls[1].isMember);
     }));
+}
+
+// Whether or not the bearer leads his call for help into that of his group.
+TEST(ManyCallsChance, WhoeverHasCalledForHelpIsBackInHisGroupsCall) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    for (const bool joinsCalls : {false, true}) {
+        SCOPED_TRACE(joinsCalls);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            Scene scene{std::mt19937(1), true, false, 0};
+            scene.start();
+            scene.joinsCalls = joinsCalls;
+            scene.begin("dmr-group:101", false);
+            sim_RunFor(2000);
+            scene.app.put(HELP);
+            sim_RunFor(5000);
+            EXPECT_EQ(scene.talkIn, joinsCalls ? 101u : 102u);
+            scene.app.del(HELP);
+            sim_RunFor(5000);
+            EXPECT_TRUE(scene.calls[0].isMember) << simPanel_Text();
+            scene.app.hangUp();
+            sim_RunFor(5000);
+            EXPECT_FALSE(scene.calls[0].isMember) << "but he can leave it";
+        }));
+    }
 }

@@ -13,6 +13,7 @@
 #include "trunking/bearers/extOffer.h"
 #include "trunking/bearers/extQueue.h"
 #include "trunking/bearers/extSession.h"
+#include "trunking/dialling/trunkSettings.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntTrace.h"
@@ -180,27 +181,36 @@ void setPhase(TracedCallPhase phase) {
     hunt_TraceCallPhase(phase, std::exchange(self.phase, phase));
 }
 
+// The user leaves it to call for help, or has done so in it and ends only that: it isn't his group
+// that he doesn't want to hear.
+bool isForOwnHelp() {
+    constexpr uint8_t OWN_CALL = CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY;
+    return extSession_WaitsForHelp() || tcfg_TestServiceFlags(OWN_CALL);
+}
+
 void leaveSession(ExtCallState former) {
     dropGrant();
     const bool isForced = self.endReason == EXT_END_NO_SERVICE ||
                           self.endReason == EXT_END_TALKED_TOO_LONG ||
                           self.endReason == EXT_END_PREEMPTED;
-    const bool mayGoOn = isForced && extAddr_IsGroupLike(self.current.party.scheme);
+    const bool mayGoOn =
+        (isForced || isForOwnHelp()) && extAddr_IsGroupLike(self.current.party.scheme);
     const bool comesBack = mayGoOn && !self.current.originatedHere;
+    const bool staysMember = comesBack && isForced;
     if (former == EXT_CALL_OFFERED) {
         api_VoiceBearerPostSetMembership(self.bearer, self.current.sessionId, self.current.code,
                                          MEMBERSHIP_DECLINE);
-    } else if (comesBack) {  // into the group's call, as soon as there is service
-        extSession_Reopen(self.bearer, self.current.sessionId, false);
-    } else {
+    } else if (!staysMember) {
         // Back in a call that is only listened to, its caller couldn't talk.
         const bool callsAgain = self.current.emergency || self.current.receiveOnly;
         if (self.current.originatedHere)
             extSession_LeaveOwn(self.bearer, self.current.sessionId, mayGoOn && !callsAgain);
         api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
     }
+    // Into the group's call, as soon as there is service and nobody needs help here.
+    if (comesBack) extSession_Reopen(self.bearer, self.current.sessionId, false);
     extQueue_Await(EXT_JOB_LEFT, LEAVE_MS, onAwaitTimeout);
-    if (comesBack) dispatchOwn(EXT_EVENT_LEFT);
+    if (staysMember) dispatchOwn(EXT_EVENT_LEFT);
 }
 
 void extCall_GoToState(ExtCallState next) {

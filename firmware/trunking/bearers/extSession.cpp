@@ -164,13 +164,15 @@ void extSession_Stop() {
     api_VoiceBearerPostSetListListener(nullptr);
 }
 
+bool extSession_WaitsForHelp() { return emerg_IsActive() && !emerg_WasOnlyStatus(); }
+
 void extSession_SelectPending() {
     // Until then a call that is dialled has no number, and an offer would take its place. One that
     // is being left would count as taken up.
     if (extQueue_IsAwaiting(EXT_JOB_DIAL_ANSWER) || extQueue_IsAwaiting(EXT_JOB_LEFT))
         return extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
-    const bool needsHelp = emerg_IsActive() && !emerg_WasOnlyStatus();  // his own call comes next
-    if (extCall_IsSuspended() || extOffer_IsHeld() || hunt_GetStatusBit1() || needsHelp) return;
+    if (extCall_IsSuspended() || extOffer_IsHeld() || hunt_GetStatusBit1()) return;
+    if (extSession_WaitsForHelp()) return;
     const CallControlRecord* current = extCall_GetCurrent();
     const ExtSessionEntry* best = nullptr;
     uint32_t bestRank = RANK_NONE;
@@ -200,6 +202,7 @@ void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
     constexpr uint8_t LISTS_TO_WAIT[] = {1, 2, 4, 8};  // its user sees each attempt
     ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
     if (!entry) return;
+    entry->record.originatedHere = false;  // though a call of the radio may have led into it
     entry->state = later ? ENTRY_REFUSED : ENTRY_NEW;
     if (!later) return;
     entry->listsToWait = LISTS_TO_WAIT[entry->refusals];
@@ -207,8 +210,12 @@ void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
 }
 
 void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack) {
-    self.returnsOn = bearer;
-    self.returnsTo = comesBack ? sessionId : 0;
+    if (comesBack) {
+        self.returnsOn = bearer;
+        self.returnsTo = sessionId;
+    } else if (returnsTo(bearer, sessionId)) {
+        self.returnsTo = 0;
+    }
     ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
     if (!entry) return;
     entry->state = ENTRY_NEW;

@@ -7,6 +7,7 @@
 void extSession_Start();
 void extSession_Stop();
 
+bool extSession_WaitsForHelp();  // until the user's own call for help is over
 void extSession_SelectPending();
 // Unless the same answer is under way, or has been taken.
 void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Membership membership);
