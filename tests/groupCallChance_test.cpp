@@ -13,6 +13,7 @@
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/dialling/trunkSettings.h"
+#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
@@ -152,9 +153,10 @@ TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
             sim_RunUntil(CALLS_MS);
             needsHelp ? app.put(EMERGENCY) : app.dial("mpt-1343:90");
             sim_RunUntil(TALKS_MS);
-            for (uint32_t ms = 0; ms < 3000 && !callPhase_IsConnected(tcfg_GetCallPhase());
-                 ms += LOOK_MS)
-                sim_RunFor(LOOK_MS);
+            const auto mayTalk = [] {
+                return callPhase_IsConnected(tcfg_GetCallPhase()) && !emerg_OthersTalk();
+            };
+            for (uint32_t ms = 0; ms < 3000 && !mayTalk(); ms += LOOK_MS) sim_RunFor(LOOK_MS);
             if (!needsHelp) panel_Do("talk on");
             sim_RunUntil(HANGS_UP_MS);
             panel_Do("talk off");
