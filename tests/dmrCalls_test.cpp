@@ -357,6 +357,18 @@ TEST(DmrCalls, ACallToAllIsShownAsThat) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, looks)});
 }
 
+TEST(DmrCalls, WhoEndsASpeechThatHasCutHisOwnCallShortSeesHisChannel) {
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        SimController().ask("d72003");
+        EXPECT_TRUE(simPanel_WaitFor("Base / Group 101 / End", 3000));
+        sim_RunFor(1000);
+        EXPECT_EQ(user_Presses("left"), "DMR direct / Digital / Zones  Menu");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(5500, 12'000); })});
+}
+
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
     constexpr uint32_t A_CALL = 1;
     const auto types = [](const char* entry) {
