@@ -369,6 +369,23 @@ TEST(DmrCalls, WhoEndsASpeechThatHasCutHisOwnCallShortSeesHisChannel) {
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(5500, 12'000); })});
 }
 
+TEST(DmrCalls, WhoWritesGoesOnBehindACallThoughAnApplicationsStatusHasJustFailed) {
+    const auto writes = [] {
+        sim_RunUntil(2000);
+        user_Chooses("Texts/New text");
+        const std::string screen = user_Presses("4 3");
+        SimApplication().sendStatus("dmr-unit:2009", 5);
+        EXPECT_TRUE(simPanel_WaitFor("Not delivered", 9000));
+        EXPECT_TRUE(simPanel_WaitFor("Base / Group 101 / Clear", 9000));
+        EXPECT_EQ(user_Waits(9000), screen);
+    };
+    const auto change = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes, change),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(15'000, 17'000); })});
+}
+
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
     constexpr uint32_t A_CALL = 1;
     const auto types = [](const char* entry) {

@@ -240,7 +240,13 @@ ScreenAnswer dlg_CallFailedEvent(PwWindow*, PopupEvent event, uint8_t* levels) {
 
 // On another channel "Retry" would send it on the one that has been left.
 bool dlg_OutcomeSignals(const PwEvent& event) {
-    if (event.kind != PW_EVENT_MESSAGE || event.message->id != ChannelName::ID) return false;
+    if (event.kind != PW_EVENT_MESSAGE) return false;
+    if (event.message->id == CallNotice::ID) {
+        screen_CloseLevels(event.window, WITH_SENDING);
+        screen_ForwardSignal(*event.message);
+        return true;
+    }
+    if (event.message->id != ChannelName::ID) return false;
     const ChannelEntry channel = static_cast<const ChannelName&>(*event.message).entry;
     if (channel != screen_GetCallTarget(event.window)) popup_Dismiss(event.window);
     return false;
