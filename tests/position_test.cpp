@@ -330,6 +330,28 @@ TEST(Position, AReportThatNobodyAcknowledgesHoldsUpNoCall) {
     sim_Fleet({tracking(calls, asksAnswer), tracking(isCalled, reportsOnSelective(60))});
 }
 
+TEST(Position, ACallAmidTheRadiosOwnReportGoesOutBehindIt) {
+    constexpr uint32_t FIRST_CALL_MS = 4000, ENDS_MS = 17'000;
+    for (const bool isInCall : {false, true}) {
+        SCOPED_TRACE(isInCall);
+        const auto calls = [=](ScriptedRadio& port) {
+            sim_RunUntil(FIRST_CALL_MS);
+            if (isInCall) port.send("d012346-12345");
+            sim_RunFor(3000);
+            while (!sim_TransmitsWithin(20)) {
+            }
+            sim_RunFor(300);
+            port.send("d012346-12349");
+            sim_RunUntil(ENDS_MS);
+        };
+        const auto isCalled = [](ScriptedRadio& port) {
+            EXPECT_NE(writtenUntil(port, ENDS_MS).find("12349"), std::string::npos);
+        };
+        sim_Fleet(
+            {tracking(calls, reportsOnSelective(10)), tracking(isCalled, reportsOnSelective(60))});
+    }
+}
+
 TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {
     const auto byDistance = [](Personality& pages) {
         pages.set(reportDistance_key, 0, 0, 1);

@@ -281,11 +281,13 @@ void onChannelLost(uint8_t slot, uint32_t reason) {
     service->result = reason;
 }
 
-// A choice of the user's comes right behind the radio's own position report. One that only waits
+// The user's choice or call comes right behind the radio's own position report. One that only waits
 // for its turn on the channel ends now.
 bool awaitOwnReport(Service* service) {
     const bool isReport = pers_IsChannelHeld() && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
-    if (!pers_IsChannelChoice(service->serviceKind) || !isReport) return false;
+    const ServiceKind kind = service->serviceKind;
+    const bool isUsers = pers_IsChannelChoice(kind) || pers_IsOwnCall(kind);
+    if (!isUsers || !isReport) return false;
     if (!pers_IsChannelActivityOn()) pers_ChanGateReset();
     return service->awaitsTransmitter = true;
 }
@@ -686,8 +688,9 @@ void pers_TellService(ServiceKind serviceKind, Indication indication) {
 void svc_OnTransmitterFree() {
     Service* service = current();
     if (!service || !std::exchange(service->awaitsTransmitter, false)) return;
-    if (pers_IsChannelChoice(service->serviceKind)) return start(service);
-    requestChannel(service);
+    const bool awaitsChannel =
+        service->flags & SVC_NEEDS_CHANNEL && service->channelSlot == ACT_NO_SLOT;
+    awaitsChannel ? requestChannel(service) : start(service);
 }
 
 void svc_EndCurrent(uint32_t result) {

@@ -97,9 +97,16 @@ ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
     return ARBITRATE_WAIT;
 }
 
+// The end of a call that has run on top of it isn't its own.
+IndicationAnswer filter(Indication indication, void*) {
+    const bool isOver = indication == INDICATION_DATA_SENT || indication == INDICATION_DATA_FAILED;
+    return isOver ? INDICATION_ACCEPTED_BY_ALL : INDICATION_IGNORED;
+}
+
 constexpr ServiceHandlers reportService = {
     .start = dataReq_Start,
     .end = [](Requester, void* data, uint32_t) { tellNoChannel(data); },
+    .filter = filter,
     .arbitrate = arbitrate,
     .rejected = [](Requester, void* data) { tellNoChannel(data); },
 };
