@@ -22,6 +22,7 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/screens.h"
+#include "sim/air/air.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
@@ -1258,6 +1259,68 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, calls),
                simDmr_Radio(SIM_DMR_DIRECT, reads)});
+}
+
+// They are no more than a carrier. One that stays holds up the first message alone, also where
+// colleagues talk.
+TEST(DmrCalls, AStatusOrMessageWaitsForThoseOfAnotherColourCode) {
+    const auto elsewhere = [](Personality& pages) {
+        pages.set(channel_colourCode, SIM_DMR_DIRECT, 0, 5);
+    };
+    const auto writes = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        SimApplication().sendStatus("dmr-unit:2003", 5);
+        port.send("s0500002003Hello");
+        sim_RunFor(1000);
+        EXPECT_TRUE(simPanel_Text().ends_with("Menu")) << "the display is its user's";
+        sim_RunUntil(15'000);
+        air_PutTestCarrier(446'500'000, -1050, 0);
+        port.send("s0500002003Late");
+        sim_RunFor(15'000);
+        port.send("s0500002003Soon");
+        sim_RunFor(3000);
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(15'000);
+        EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
+        EXPECT_NE(port.heard().find("sHello"), std::string::npos);
+        simDmr_Talk(17'000, 19'000);
+        sim_RunUntil(30'000);
+        EXPECT_NE(port.heard().find("sLate"), std::string::npos);
+        sim_RunFor(3000);
+        EXPECT_NE(port.heard().find("sSoon"), std::string::npos);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { simDmr_Talk(2000, 7000); }, elsewhere),
+               simDmr_Radio(SIM_DMR_DIRECT, reads)});
+}
+
+TEST(DmrCalls, WhereAChannelCarriesTwoConversationsAMessageDoesntWaitForTheOtherOne) {
+    const auto carriesTwo = [](Personality& pages) {
+        pages.set(channel_directWide, SIM_DMR_DIRECT, 0, 1);
+    };
+    const auto inOtherSlot = [&](Personality& pages) {
+        carriesTwo(pages);
+        pages.set(channel_timeslot2, SIM_DMR_DIRECT, 0, 1);
+    };
+    const auto writes = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        port.send("s0500002003Hello");
+        sim_RunUntil(6000);
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(6000);
+        EXPECT_NE(port.heard().find("sHello"), std::string::npos);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes, carriesTwo),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { simDmr_Talk(2000, 6000); }, inOtherSlot),
+               simDmr_Radio(SIM_DMR_DIRECT, reads, carriesTwo)});
 }
 
 // Two that begin in the same moment are lost, and nobody repeats them.

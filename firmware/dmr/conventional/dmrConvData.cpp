@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "cp/scan/convScan.h"
 #include "cp/task/cpTask.h"
 #include "cp/task/stunKill.h"
@@ -18,6 +19,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
+#include "rf/receiver/rxLevel.h"
 
 namespace {
 
@@ -49,6 +51,7 @@ constinit struct {
     bool isCovered;  // by the speech of others, before it began or amid it
     bool isAborted;  // perhaps before the channel was ready
     uint64_t waitEndMs;
+    uint64_t strangersMs;  // since then they were heard whenever a message was to go out
     TimeoutHolder turn{.callback = onTurn};
     void (*receiveText)(const DmrShortText& text);
     void (*receiveRaw)(const DmrRawData& data);
@@ -146,12 +149,28 @@ void onSent(DmrJobResult result) {
     dmrConv_OnDataDone(result);
 }
 
+// Of those who use another colour code only the carrier shows. One that stays isn't speech, and
+// where the channel carries two conversations it may be that of colleagues.
+bool areStrangersHeard() {
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool isCarrier =
+        dmrConv_GetConfig().mode == DMR_MODE_DIRECT && rx_IsAtOpenLevel(ctxParam_RxFrequency());
+    if (!isCarrier) self.strangersMs = 0;
+    if (isCarrier && self.strangersMs == 0) self.strangersMs = nowMs;
+    return isCarrier && dmrConv_Activity() == DMR_ACTIVITY_IDLE &&
+           nowMs - self.strangersMs < LONGEST_WAIT_MS;
+}
+
 // The speech of others isn't over soon: only what has its turn behind them waits for its end.
 bool mustWait(bool hasWaited) {
     if (self.transmission.force || osClock_Milliseconds() > self.waitEndMs) return false;
     // Whoever has covered it may be answered, until his call is over.
     if (self.isCovered && dmrConv_Activity() != DMR_ACTIVITY_IDLE) return true;
-    if (dmrConv_IsFreeForUs()) return dmrConv_WasJustFreed();
+    if (dmrConv_IsFreeForUs()) {
+        // Somebody's call for help may follow his position.
+        return dmrConv_WasJustFreed() ||
+               (!self.isSentOnce && !self.isCovered && areStrangersHeard());
+    }
     const bool isHang = dmrConv_Activity() == DMR_ACTIVITY_OTHERS_HANG;
     return hasWaited || isHang || !dmrConv_VoiceActivity();
 }

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
@@ -21,6 +22,7 @@
 #include "pers/records/statusEntry.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
+#include "rf/receiver/rxLevel.h"
 #include "settings/profiles.h"
 
 namespace {
@@ -235,11 +237,14 @@ constexpr ChannelUserOps statusOps = {sigCall_OnStatusStarted, sigCall_OnStatusR
 void sigCall_OnStatusStart(void* data) {
     Request& request = requestOf(data);
     begin(request);
-    // It waits for the end of others' speech. A computer's doesn't keep the display so long.
-    if (dataMode_IsOn() && !isUsers(request)) {
+    const OutgoingStatus& status = runningStatus().status;
+    // It waits for the end of others' speech. A computer's doesn't keep the display so long. Of
+    // those who use another colour code only the carrier shows.
+    const bool areStrangersHeard =
+        dbGet_IsSimplex(status.channel) && rx_IsAtOpenLevel(ctxParam_RxFrequency());
+    if ((dataMode_IsOn() || areStrangersHeard) && !isUsers(request)) {
         request.isHidden = request.isUnseen = true;
     }
-    const OutgoingStatus& status = runningStatus().status;
     const DataSendBlock block{.dataKind = DATA_STATUS,
                               .status = status.value,
                               .destination = status.number,
