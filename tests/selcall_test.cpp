@@ -790,6 +790,8 @@ TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
             {{{recordTones, "panel talk on"}}, 1500, {"p07", "p20", "p20"}},
             {{{hasSent("b."), "panel talk off"}, {speakerIs(true)}}, 1000, {"p08"}},
             {{{"f91"}}, 1500, {"p07", "p20", "p20"}},
+            {{{}, {"panel talk on"}}, 1000, {"", "p07"}},
+            {{{}, {"panel talk off"}}, 2000, {"", "p08"}},
             {{{"f90"}, {speakerIs(true)}}, 1000, {"p08"}},
             {{{"f20"}}, 3000, {"p03", "p20", "p20"}},  // his open microphone is heard, too
             {{{"f22"}, {speakerIs(true)}}, 3000, {"p04 p3A"}},

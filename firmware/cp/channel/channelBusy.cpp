@@ -318,7 +318,6 @@ void chanStat_Stop(bool withLevels) {
     rx_RemoveSquelchListener(onSquelch);
     rx_StopNoiseSquelch();
     chanStat_SetBusyState(BUSY_UNKNOWN);
-    sibt_ResetDecoder();
 }
 
 void chanStat_PostExternalDetector(bool on) {

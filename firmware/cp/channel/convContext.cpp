@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "cp/channel/analogDigital.h"
+#include "cp/signalling/toneBurst.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/transmit/txEngine.h"
 #include "hal/dsp/audioRoute.h"
@@ -83,8 +84,11 @@ void cp_CtxEntered(ContextRecord* record) {
     if (self.current.handlers->entered) self.current.handlers->entered(self.current.record);
 }
 
+// Only here, and when nobody is heard, receivers wait for a tone burst anew: whoever has talked
+// into a colleague's over hears the rest of it.
 bool cp_CtxRelease(ContextRecord*, void (*released)()) {
     chanStat_Stop(true);
+    sibt_ResetDecoder();
     const ChannelHandlerSet* handlers = self.current.handlers;
     const bool now = !handlers || !handlers->release || !self.current.record ||
                      handlers->release(self.current.record, released);
