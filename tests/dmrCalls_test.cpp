@@ -23,6 +23,7 @@
 #include "settings/scanning.h"
 #include "settings/screens.h"
 #include "sim/air/air.h"
+#include "sim/air/audioPage.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
@@ -385,6 +386,23 @@ TEST(DmrCalls, WhoWritesGoesOnBehindACallThoughAnApplicationsStatusHasJustFailed
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes, change),
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(15'000, 17'000); })});
+}
+
+TEST(DmrCalls, WhatSomebodyInNeedSaysAgainIsHeardThoughACheckHasWaitedBeneathHisCall) {
+    const auto checks = [] {
+        sim_RunUntil(13'600);
+        SimController().ask("d922009");  // nobody answers
+        for (uint32_t ms = 40'000; ms < 46'000; ms += 500) {
+            sim_RunUntil(ms);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+        }
+    };
+    const auto calls = [] {
+        sim_RunUntil(13'000);
+        simPanel_Hold("emergency", 1500);
+        sim_RunUntil(46'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, checks), simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {

@@ -173,7 +173,9 @@ constexpr ServiceHandlers presentationService = {
 };
 
 void callPres_StartService(const ReceivedCallRecord& call) {
-    if (pers_IsCurrentServiceEnding()) return tellWhoTalks(call);
+    // Behind what ends another call may wait, which is to ring until its caller is heard.
+    const bool isNextCall = pers_IsReceivedCall(pers_NextServiceKind());
+    if (pers_IsCurrentServiceEnding() && !isNextCall) return tellWhoTalks(call);
     auto* data = osHeap_New<ReceivedCallRecord>();
     *data = call;
     pers_StartService(PARAM_NO_RECORD, SERVICE_CALLER_SHOWN, pers_OwnRequester(), data,

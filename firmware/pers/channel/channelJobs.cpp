@@ -727,6 +727,7 @@ bool pers_CurrentServiceContext(Requester* requester) {
     if (current()) *requester = current()->requester;
     return current() != nullptr;
 }
+ServiceKind pers_NextServiceKind() { return next() ? next()->serviceKind : SERVICE_NONE; }
 void* pers_NextServiceData() { return next() ? next()->data : nullptr; }
 ChannelEntry pers_NextServiceTarget() { return next() ? next()->channel : ENTRY_NONE; }
 bool pers_IsNextServiceSame() {

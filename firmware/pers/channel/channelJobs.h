@@ -126,6 +126,7 @@ ChannelEntry pers_CurrentServiceTarget();   // 0xFFFF: none
 uint32_t pers_CurrentServiceProfileType();  // 7: none
 void* pers_CurrentServiceData();
 bool pers_CurrentServiceContext(Requester* requester);
+ServiceKind pers_NextServiceKind();
 void* pers_NextServiceData();
 ChannelEntry pers_NextServiceTarget();
 bool pers_IsNextServiceSame();      // kind and channel
