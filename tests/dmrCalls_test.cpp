@@ -405,6 +405,25 @@ TEST(DmrCalls, WhatSomebodyInNeedSaysAgainIsHeardThoughACheckHasWaitedBeneathHis
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, checks), simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
+TEST(DmrCalls, WhoAnswersSomebodyInNeedBehindHisLaterSpeechReadsWhoThatIs) {
+    const auto calls = [] {
+        for (const uint32_t ms : {8000, 22'000}) {  // and ends it
+            sim_RunUntil(ms);
+            simPanel_Hold("emergency", 1500);
+        }
+        sim_RunUntil(29'000);
+        simPanel_Hold("talk", 2000);
+        sim_RunUntil(34'000);
+    };
+    const auto answers = [] {
+        sim_RunUntil(32'000);
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        EXPECT_EQ(simPanel_Text(), "Group 101 / Unit 2001 / End");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, answers)});
+}
+
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
     constexpr uint32_t A_CALL = 1;
     const auto types = [](const char* entry) {

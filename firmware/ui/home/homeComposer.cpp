@@ -255,6 +255,8 @@ void onJob(const JobNotice& job) {
     } else if (isOver && result.code == JOB_WAITS_FOR_CHANNEL) {
         homeAlt_PopupText35();
     } else if (isOver && result.code == JOB_CALL_TAKEN) {
+        // He is answered behind his call.
+        self.hasRecord |= self.showsCaller;
         if (former == UI_MODE_IDLE) homeAlt_EndCallPopup();  // it names who has called before
         const bool isUnseen = former == UI_MODE_IDLE && isHiddenByMenu();
         if (isUnseen || uiState_Call().style & CALL_STYLE_POPUP_WHEN_TAKEN) homeAlt_ShowCallPopup();
