@@ -480,6 +480,8 @@ void dlg_ShowCallResult(const JobResult& result) {
         if (uiState_Emergency() == UI_EMERGENCY_NONE) {  // whoever calls for help has to see that
             uiEvt_Post(EVENT_START, row.tone);
             tellResult(row.text);
+        } else {
+            popup_Dismiss(screen_FindWindow(SCREEN_CALL_STATUS));
         }
         if (row.tone == EVENT_NOTICE) screen_UpdateCallEnd();
     }
