@@ -1044,14 +1044,15 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
     constexpr struct {
         uint32_t answersMs;  // more than the hang time behind the last word, or the alarm
         bool talks, isCleared;
-    } cases[] = {{20'000, true, false}, {8000, false, false}, {20'000, true, true}};
+    } cases[] = {{21'500, true, false}, {9500, false, false}, {21'500, true, true}};
     const auto ofOthers = [](Personality& pages) {
         pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
     };
     for (const auto& [answersMs, talks, isCleared] : cases) {
         SCOPED_TRACE(answersMs + isCleared);
         const auto calls = [&] {
-            SimController().ask("f20", answersMs - 2000);
+            simDmr_Talk(2000, 3500);  // that call makes way for the alarm
+            SimController().ask("f20", answersMs - 3500);
             EXPECT_FALSE(simDmr_HearsAt(answersMs));
             EXPECT_EQ(simDmr_HearsAt(answersMs + 1000), !isCleared);
         };

@@ -329,6 +329,11 @@ void dmrConv_SaveRestoreCall(LookNotice notice) {
 }
 
 void dmrConv_NoteAlarm(uint32_t inNeed) { self.inNeed = inNeed; }
+// The call that has made way for it counts as left, like one that the user has ended before.
+// Neither keeps PTT from answering the alarm.
+void dmrConv_OnAlarmShown() {
+    if (self.state == NO_CALL && !isUnitChosen()) self.hasChosen = false;
+}
 
 bool dmrConv_IsInCall() { return self.state == OURS; }
 bool dmrConv_HasCall() { return self.state == OURS || self.state == OUR_HANG; }

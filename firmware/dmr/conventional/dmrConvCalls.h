@@ -21,6 +21,7 @@ bool dmrConv_HasCall();     // or it is that call's hang time
 uint32_t dmrConv_Talker();  // 0: nobody does
 bool dmrConv_IsWithGateway();
 void dmrConv_NoteAlarm(uint32_t inNeed);  // PERS knows of it: his speech isn't another one
+void dmrConv_OnAlarmShown();
 
 // --- The own speech
 

@@ -135,7 +135,10 @@ void beginMonitor(const DmrJobEnd& acknowledgement) {
     if (monitor && isExpected) dmrConv_TellEvent(*monitor);
 }
 
-void setAlertMode(DmrAlertMode mode) { self.alertMode = mode; }
+void setAlertMode(DmrAlertMode mode) {
+    self.alertMode = mode;
+    if (mode == DMR_ALERTS_EMERGENCY_SHOWN) dmrConv_OnAlarmShown();
+}
 
 }  // namespace
 
