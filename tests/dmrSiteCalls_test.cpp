@@ -615,6 +615,25 @@ TEST(DmrSiteCalls, WhoeverBeginsToTalkAsTheOtherOneHangsUpIsNotLeftAloneInTheirC
     }
 }
 
+TEST(DmrSiteCalls, WhoeverHangsUpAsksForNothingMoreIfTheCarrierGoesOffWithTheCall) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("2002");
+        simDmr_At(8);
+    };
+    const auto called = [&](TrunkedRadio& radio) {
+        simDmr_At(2);
+        radio.send("B202");
+        hangUp(radio, 4);
+        site.type("level -140");
+        simDmr_At(5);
+        site.type("level -70");
+        EXPECT_EQ(simDmr_WhereAt(8), ON_CONTROL);
+    };
+    simDmr_Calls(site, {caller, called});
+    EXPECT_FALSE(site.hasPrinted("2002 rejects"));
+}
+
 TEST(DmrSiteCalls, OfTwoWhoDialAnEmergencyTogetherTheSiteKnowsBoth) {
     for (const double later : {0.0, 0.19, 0.23}) {
         SCOPED_TRACE(later);

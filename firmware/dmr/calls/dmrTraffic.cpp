@@ -22,6 +22,7 @@
 #include "dmr/data/dmrPos.h"
 #include "dmr/data/dmrShortData.h"
 #include "platform/BaseLibrary/stateTable.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "platform/osTimer.h"
 #include "rf/synth/rfDirection.h"
 #include "trunking/hunting/huntQuality.h"
@@ -35,7 +36,8 @@
 namespace {
 
 constexpr uint32_t TICK_MS = 1000;
-constexpr uint32_t WARNING_S = 3;  // before the transmit time is up
+constexpr uint32_t WARNING_S = 3;          // before the transmit time is up
+constexpr uint32_t TALKER_HEARD_MS = 500;  // his next superframe begins within 0.36 s
 
 enum Membership : uint8_t {
     CALL_NOT_JOINED,
@@ -81,12 +83,15 @@ struct CallState {  // forgotten with the call
     } left;
 };
 
+void onNobodyHeard(TimeoutHolder*);
+
 constinit struct {
     Machine machine;
     DmrGrant grant;
     CallState call;
     bool holdsLink;
     SoftTimer* tick;
+    TimeoutHolder disconnected{.callback = onNobodyHeard};
     void (*stopped)();  // null: no stop is wanted
 } self{};
 
@@ -478,14 +483,19 @@ void enterRejoin() {
     join();
 }
 
+void onNobodyHeard(TimeoutHolder*) {
+    if (self.machine.state == TCH_DISCONNECTED) dmrTch_Event(TCH_ON_DONE);
+}
+
 // A disconnect is lost where the other one begins to talk at the same moment. He would be alone in
-// the call, so the site is told on the control channel unless it clears this one.
+// the call, so the site is told on the control channel if the call is still heard here. One that
+// has ended it may switch its carrier off at once.
 void enterDisconnected() {
     const bool mayHearSite = self.call.hasSync && !self.stopped;
     const bool isOver = self.call.end.site != SITE_HOLDS_CALL;
     if (isOver || !mayHearSite || !isWithAnotherRadio()) return dmrTch_Event(TCH_ON_DONE);
     self.call.end.plan = PLAN_INTERRUPT;
-    dmrCall_StartGuard();
+    baseLib_TimeoutArm(&self.disconnected, TALKER_HEARD_MS);
 }
 
 constexpr MachineAction entered[] = {enterIdle,
@@ -568,8 +578,7 @@ constexpr Transitions transitions = [] {
     t.in(TCH_REJOIN, {STOP, END, SPEECH, NO_CUT, FAILED, SYNC, {TCH_ON_NO_SYNC, TCH_JOIN_WAIT},
                       {TCH_ON_DONE, TCH_CLEANUP}});
     t.in(TCH_DISCONNECTED, {{TCH_ON_DONE, TCH_CLEANUP}, {TCH_ON_STOP, TCH_CLEANUP}, {TCH_ON_END_CALL, TCH_CLEANUP},
-                            {TCH_ON_NO_SYNC, TCH_INTERRUPT_LEAVE}, {TCH_ON_SPEECH, TCH_INTERRUPT_LEAVE},
-                            {TCH_ON_SPEECH_OVER, TCH_INTERRUPT_LEAVE}});
+                            {TCH_ON_SPEECH, TCH_INTERRUPT_LEAVE}, {TCH_ON_SPEECH_OVER, TCH_INTERRUPT_LEAVE}});
     return t;
 }();
 // clang-format on
