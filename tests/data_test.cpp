@@ -228,6 +228,16 @@ TEST(ShortData, GoesOutAmidASelectiveCallInAPauseOfSpeech) {
     });
 }
 
+TEST(ShortData, AmidTheUsersOwnSelectiveCallKeepsHimFromNoOtherChannel) {
+    const ScriptDeed turnsKnob = [] { panel_Do("selector 2"); };
+    sim_PlayScript({
+        {{{"g5"}, {"g5"}}, 500, {}},
+        {{{"d012346-12345"}}, 3000, {"", "r00000FF12345"}},
+        {{{HELLO}}, 250, {}},
+        {{{turnsKnob}}, 3000, {"p1D1 p3A", HAS_HELLO}},  // the call is over
+    });
+}
+
 TEST(ShortData, IsAcknowledgedOnceItsSenderHasLeftTheChannel) {
     sim_PlayScript({{{{HELLO}}, 3000, {ARRIVED, HAS_HELLO, ""}}},
                    [](Personality& pages) { pages.set(ports_tailOut, 0, 0, 300); });

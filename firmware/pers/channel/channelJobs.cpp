@@ -715,7 +715,7 @@ ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKin
 bool pers_IsMessageUnderWay() {
     const ServiceKind shown = pers_CurrentServiceKind();
     return pers_IsMessage(shown) ||
-           (pers_IsReceivedCall(shown) &&
+           ((pers_IsReceivedCall(shown) || pers_IsOwnCall(shown)) &&
             std::ranges::any_of(std::span(self.levels, self.level), [](const Service* below) {
                 return below && pers_IsMessage(below->serviceKind) && !below->indicationTaken;
             }));

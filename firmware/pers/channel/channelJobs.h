@@ -121,7 +121,7 @@ void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top 
 
 ServiceKind pers_CurrentServiceKind();
 bool pers_IsCurrentServiceEnding();         // a DMR call is shown for a while yet, and others wait
-bool pers_IsMessageUnderWay();              // perhaps below a received call
+bool pers_IsMessageUnderWay();              // perhaps below a call
 ChannelEntry pers_CurrentServiceTarget();   // 0xFFFF: none
 uint32_t pers_CurrentServiceProfileType();  // 7: none
 void* pers_CurrentServiceData();
