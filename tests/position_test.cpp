@@ -313,6 +313,24 @@ TEST(Position, IsReportedAmidASelectiveCall) {
                tracking(does(8000, "c", " 2001 "), reportsOnSelective(17))});
 }
 
+// Once nobody has answered that message, others may talk.
+TEST(Position, AReportThatComesDueBehindAMessageCoversNobody) {
+    constexpr uint32_t WRITES_MS = 8000, TALKS_MS = 17'000, ENDS_MS = 24'000;
+    const auto writes = [](ScriptedRadio& port) {
+        sim_RunUntil(WRITES_MS);
+        port.send("s3C00002009Hello");
+        sim_RunUntil(TALKS_MS);
+        EXPECT_FALSE(sim_TransmitsWithin(ENDS_MS - TALKS_MS));
+        sim_RunUntil(ENDS_MS + 5000);
+    };
+    const auto talks = [](ScriptedRadio& port) {
+        sim_RunUntil(TALKS_MS);
+        simDmr_Talk(TALKS_MS, ENDS_MS);
+        EXPECT_NE(reportsIn(writtenUntil(port, ENDS_MS + 5000)), "");
+    };
+    sim_Fleet({tracking(writes, reportsOnSelective(12)), tracking(talks, reportsOnSelective(60))});
+}
+
 TEST(Position, AReportThatNobodyAcknowledgesHoldsUpNoCall) {
     const auto asksAnswer = [](Personality& pages) {
         reportsOnSelective(10)(pages);

@@ -10,6 +10,7 @@
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
@@ -171,17 +172,19 @@ void persLoc_OnFixDelivered(bool delivered) {
 
 // Others talk. The radio may be barred from the channel then; and on an analog one nobody could
 // read a report that covers somebody's speech, but a carrier that never ends holds it up for a
-// minute only.
+// minute only. Nor does it wait behind a message: once that is over, others may talk.
 bool letsOthersFinish(uint32_t triggers) {
     constexpr uint8_t MOST_RETRIES = 30;
     constexpr uint32_t URGENT = LOCREP_TRIGGER_EMERGENCY | LOCREP_TRIGGER_POWER_OFF;
     const ChannelEntry entry = pers_GetLastUserTarget();
-    if (!dataMode_IsOn() || entry == ACT_NO_TARGET) {
+    const bool doOthersTalk = dataMode_IsOn();
+    if ((!doOthersTalk && !pers_IsMessageUnderWay()) || entry == ACT_NO_TARGET) {
         self.reportRetries = 0;
         return false;
     }
-    const bool isBarred = paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(entry)) !=
-                          CHANNEL_BUSY_LOCKOUT_NEVER;
+    const bool isBarred =
+        doOthersTalk && paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(entry)) !=
+                            CHANNEL_BUSY_LOCKOUT_NEVER;
     const bool isPolite =
         !dbGet_IsDmrChannel(entry) && !(triggers & URGENT) && self.reportRetries < MOST_RETRIES;
     self.reportRetries = isPolite ? self.reportRetries + 1 : 0;
