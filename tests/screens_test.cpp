@@ -387,16 +387,18 @@ TEST(Screens, AKeyIsForWhatTheDisplayShowed) {
     });
 }
 
-TEST(Screens, SayThatATextFindsNoRoomInTheCallLog) {
+TEST(Screens, SayThatATextFindsNoRoomInTheCallLogUntilTheUserHasReadTheOthers) {
     user_WithRadio([] {
         for (const char* text : {"1", "2", "3", "4", "5", "6", "7", "8"}) {
             osMsg_Call<receiveText>(TASK_ID_PERS, text);
         }
         user_Waits(3000);
-        EXPECT_EQ(user_Presses("left"), "Simplex / Local / Zones  Menu");
         osMsg_Call<receiveText>(TASK_ID_PERS, "9");
         EXPECT_TRUE(simPanel_WaitFor("The call log is", 500)) << simPanel_Text();
-        EXPECT_EQ(user_Waits(3000), "Simplex / Local / Zones  Menu");
+        EXPECT_EQ(user_Waits(3000), "Unit 7 / 8 / Clear  Call log");
+        EXPECT_EQ(user_Presses("left"), "Simplex / Local / Zones  Menu");
+        osMsg_Call<receiveText>(TASK_ID_PERS, "10");
+        EXPECT_EQ(user_Waits(1000), "Unit 7 / 10 / Clear  Call log");
     });
 }
 

@@ -74,8 +74,8 @@ int placeOf(Test test) {
 
 // What the user has seen makes room for what comes.
 bool isFull() {
-    const auto isDispensable = [](const InboxEntry& old) { return old.isSeen && !old.isText(); };
-    return block.ordinaryCount == INBOX_MOST_ORDINARY && placeOf(isDispensable) == NOWHERE;
+    const auto stays = [](const InboxEntry& old) { return !old.isSeen && !old.isText(); };
+    return std::ranges::count_if(entries(), stays) == INBOX_MOST_ORDINARY;
 }
 
 // --- Notices
@@ -247,6 +247,12 @@ int placeOfTwin(const InboxEntry& wanted, std::string_view text) {
     });
 }
 
+bool fits(const InboxEntry& entry, std::string_view text) {
+    if (!entry.isText()) return block.ordinaryCount < INBOX_MOST_ORDINARY;
+    return block.count - block.ordinaryCount < INBOX_MOST_TEXTS &&
+           text.size() <= inboxStore_FreeTextBytes(self.store);
+}
+
 // False: there is none to be made.
 bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     if (block.mode == INBOX_NEWEST_ONLY && block.count != 0) {
@@ -259,14 +265,14 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
         recQueue_Remove(static_cast<uint8_t>(twin), tag);
     }
     if (replaces) return true;
-    if (entry.isText()) {
-        return !recQueue_IsTextPoolFull() && text.size() <= inboxStore_FreeTextBytes(self.store);
+    if (entry.isText() ? recQueue_IsTextPoolFull() : isFull() && !entry.isUrgent) return false;
+    while (!fits(entry, text)) {
+        const int oldest = placeOf(
+            [&](const InboxEntry& old) { return !old.isUrgent && old.isText() == entry.isText(); });
+        if (oldest == NOWHERE) return false;
+        recQueue_Remove(static_cast<uint8_t>(oldest), tag);
     }
-    if (block.ordinaryCount < INBOX_MOST_ORDINARY) return true;
-    if (isFull() && !entry.isUrgent) return false;
-    const int oldest =
-        placeOf([](const InboxEntry& old) { return !old.isUrgent && !old.isText(); });
-    return oldest != NOWHERE && recQueue_Remove(static_cast<uint8_t>(oldest), tag);
+    return true;
 }
 
 InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
@@ -486,8 +492,12 @@ bool recQueue_IsAlarmArmed() { return isStarted(ERROR_EARLY_ALARM_QUERY) && bloc
 InboxMode recQueue_GetMode() { return static_cast<InboxMode>(uint32_t{block.mode}); }
 
 bool recQueue_IsTextPoolFull() {
-    return inboxStore_FreeTextBytes(self.store) < LEAST_FREE_TEXT_BYTES ||
-           block.count - block.ordinaryCount == INBOX_MOST_TEXTS;
+    size_t bytes = inboxStore_FreeTextBytes(self.store), unseen = 0;
+    for (const InboxEntry& entry : entries()) {
+        if (entry.isSeen) bytes += inboxStore_Text(self.store, entry).size();
+        if (entry.isText() && !entry.isSeen) unseen++;
+    }
+    return bytes < LEAST_FREE_TEXT_BYTES || unseen == INBOX_MOST_TEXTS;
 }
 
 void recQueue_PostHasEntries() {

@@ -1,6 +1,6 @@
 // The call log (recQueue_): calls, statuses and texts that wait for the user, 28 at most, kept over
 // a power cut. Urgent ones stand first until the user has seen them, and a new one replaces its
-// older twin. Calls and statuses that he has seen make room for new ones. In the task PERS.
+// older twin. What he has seen makes room for what comes. In the task PERS.
 #pragma once
 #include <string_view>
 

@@ -83,16 +83,28 @@ Items scrollThrough() {
 
 // The rules once more, without counts, places and pool.
 bool addToModel(Items& items, const Item& item) {
-    const auto isText = [](const Item& each) { return each.kind == CALL_LOG_TEXT; };
-    const auto texts = std::ranges::count_if(items, isText);
-    size_t free = 383;
-    for (const Item& each : items) free -= each.text.size();
+    const auto isLikeIt = [&](const Item& each) {
+        return (each.kind == CALL_LOG_TEXT) == (item.kind == CALL_LOG_TEXT);
+    };
+    // Whether it fits beside those for which the test holds.
+    const auto fits = [&](size_t bytes, auto test) {
+        size_t count = 0;
+        for (const Item& each : items) {
+            if (!isLikeIt(each) || !test(each)) continue;
+            count++;
+            bytes += each.text.size();
+        }
+        return count < (item.kind == CALL_LOG_TEXT ? 8 : 20) && bytes <= 383;
+    };
+    const auto isAny = [](const Item&) { return true; };
+    const auto isUnseen = [](const Item& each) { return !each.isSeen; };
     if (std::erase_if(items, [&](const Item& old) { return old.isReplacedBy(item); }) == 0) {
-        if (isText(item) && (texts == 8 || free < sizeof InboxItem::text)) return false;
-        if (!isText(item) && std::ssize(items) - texts == 20) {
+        const size_t longest = item.kind == CALL_LOG_TEXT ? sizeof InboxItem::text : 0;
+        if (!item.isUrgent && !fits(longest, isUnseen)) return false;
+        while (!fits(item.text.size(), isAny)) {
             const auto oldest = std::ranges::find_if(
-                items, [&](const Item& old) { return !old.standsFirst() && !isText(old); });
-            if (oldest == items.end() || !(item.isUrgent || oldest->isSeen)) return false;
+                items, [&](const Item& old) { return !old.standsFirst() && isLikeIt(old); });
+            if (oldest == items.end()) return false;
             items.erase(oldest);
         }
     }
