@@ -7,6 +7,7 @@
 #include "pers/records/inbox.h"
 #include "platform/osTaskHandler.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simSignalling.h"
 #include "sim/testing/soak.h"
 
 namespace {
@@ -29,7 +30,8 @@ struct Item {
 void store(const Item* of) {
     InboxItem item{.itemKind = of->kind == TEXT ? CALL_LOG_TEXT : CALL_LOG_CALL,
                    .stores = true,
-                   .flags = of->kind == ALARM ? CALL_LOG_URGENT : 0u};
+                   .flags = of->kind == ALARM ? CALL_LOG_URGENT : 0u,
+                   .address = {.ident = static_cast<uint16_t>(of->from)}};
     item.sender.name.set(of->sender().c_str());
     item.sender.number = of->from;
     if (of->kind == TEXT) {
@@ -41,6 +43,7 @@ void forgetCallsOf(uint32_t number) { recQueue_RemoveCallsOf(number, {}); }
 
 struct User {
     std::mt19937 chance;
+    bool isAtSite;  // there his talk key begins a call, which would hide what is told
     std::vector<Item> log{};
     uint32_t texts = 0;
 
@@ -93,7 +96,7 @@ struct User {
         if (log.empty()) return;
         readUnlessAlarm();
         if (upTo(1) == 0 && comes()) readUnlessAlarm();
-        if (upTo(1) == 0) return simPanel_Hold("talk", 500);
+        if (!isAtSite && upTo(1) == 0) return simPanel_Hold("talk", 500);
         read(*onDisplay());
         user_Presses("left");
     }
@@ -120,8 +123,8 @@ struct User {
     }
 };
 
-void play(uint32_t seed) {
-    User user{std::mt19937(seed)};
+void play(uint32_t seed, bool isAtSite) {
+    User user{std::mt19937(seed), isAtSite};
     sim_RunFor(2000);
     for (int i = 0; i < 60 && !testing::Test::HasFailure(); i++) {
         const uint32_t deed = user.upTo(7);
@@ -139,5 +142,11 @@ void play(uint32_t seed) {
 }  // namespace
 
 TEST(NewsChance, IsAllThatTheUserHasNotRead) {
-    sim_PlaySeeds(2, [](uint32_t seed) { user_WithRadio([=] { play(seed); }); });
+    sim_PlaySeeds(2, [](uint32_t seed) { user_WithRadio([=] { play(seed, false); }); });
+}
+
+TEST(NewsChance, IsTheSameAtASite) {
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        simSignalling_Run(seed % 2 == 0 ? SIM_DMR : SIM_MPT, [=] { play(seed, true); });
+    });
 }
