@@ -280,7 +280,7 @@ void dmrConv_NoteOwnCall(uint32_t destination, bool group) {
                 dmrConv_IsEmergency() ? DMR_PRIORITY_EMERGENCY : 0};
 }
 
-// Its hang time is over, and PTT would call the radio's own group. Whatever the user has chosen
+// Behind that call's hang time PTT would call the radio's own group. Whatever the user has chosen
 // since then goes before it.
 void answerHelp(uint32_t group) {
     if (!dmrConv_IsRunning() || dmrConv_HasCall() || self.hasChosen) return;

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/persNotices.h"
@@ -14,6 +15,8 @@
 #include "pers/talk/transmitting.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
+#include "rf/receiver/rxLevel.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -120,6 +123,9 @@ void normalMode_InitLinkModules() {
 }
 
 bool dataMode_IsOn() { return self.channelBusy; }
+bool dataMode_IsCarrierOn(ChannelEntry channel) {
+    return dbGet_IsSimplex(channel) && rx_IsAtOpenLevel(ctxParam_RxFrequency());
+}
 bool dataMode_WasJustOn() {
     return self.channelBusy || osClock_Milliseconds() - self.freedMs < JUST_FREED_MS;
 }

@@ -17,7 +17,9 @@ uint8_t cpReq_SendBlock20(uintptr_t owner, const ChannelUserOps& ops, bool repor
 void chanUserHooks_Install();
 void normalMode_InitLinkModules();
 
-bool dataMode_IsOn();         // somebody else transmits
+bool dataMode_IsOn();  // somebody else transmits
+// Anybody does, without a repeater: of those who use another colour code only the carrier shows.
+bool dataMode_IsCarrierOn(ChannelEntry channel);
 bool dataMode_WasJustOn();    // also when this radio has begun to, and no longer hears him
 uint64_t dataMode_SinceMs();  // for how long that has been so, or not
 void dataMode_OnStart();

@@ -4,7 +4,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/channel/channelParams.h"
 #include "gps/reports/posReport.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/requestTx.h"
@@ -20,7 +19,6 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
-#include "rf/receiver/rxLevel.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
@@ -340,10 +338,9 @@ void emergRepeat_OnTalkKey() {
 }
 
 // Whoever answers him must not meet the next alarm. Without a repeater, those who transmit as he
-// ends have talked over him. Of strangers with another colour code only the carrier shows.
+// ends have talked over him.
 void emergRepeat_OnSpeechSent() {
-    self.isLost = self.isLost && dbGet_IsSimplex(emergency_Record().channel) &&
-                  rx_IsAtOpenLevel(ctxParam_RxFrequency());
+    self.isLost = self.isLost && dataMode_IsCarrierOn(emergency_Record().channel);
 }
 
 void emergRepeat_OnAlarmAnswered(uint32_t caller) {

@@ -3,7 +3,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/channel/channelParams.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
@@ -22,7 +21,6 @@
 #include "pers/records/statusEntry.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
-#include "rf/receiver/rxLevel.h"
 #include "settings/profiles.h"
 
 namespace {
@@ -238,11 +236,9 @@ void sigCall_OnStatusStart(void* data) {
     Request& request = requestOf(data);
     begin(request);
     const OutgoingStatus& status = runningStatus().status;
-    // It waits for the end of others' speech. A computer's doesn't keep the display so long. Of
-    // those who use another colour code only the carrier shows.
-    const bool areStrangersHeard =
-        dbGet_IsSimplex(status.channel) && rx_IsAtOpenLevel(ctxParam_RxFrequency());
-    if ((dataMode_IsOn() || areStrangersHeard) && !isUsers(request)) {
+    // It waits for the end of others' speech. A computer's doesn't keep the display so long.
+    const bool waits = dataMode_IsOn() || dataMode_IsCarrierOn(status.channel);
+    if (waits && !isUsers(request)) {
         request.isHidden = request.isUnseen = true;
     }
     const DataSendBlock block{.dataKind = DATA_STATUS,
