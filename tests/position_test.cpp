@@ -464,11 +464,20 @@ TEST(Position, AQuestionOnDmrThatSpeechCoversIsAnsweredBehindIt) {
     const auto dispatcher = [] {
         LocationPort port;
         sim_RunUntil(10'000);
-        EXPECT_EQ(simDmr_Count(port.ask("w070300002002", 12'000), "w0700002002"), 1u);
+        EXPECT_EQ(port.ask("w070300002002", 100).find("e005"), std::string::npos);
+        EXPECT_NE(port.ask("w070300002003", 100).find("e005"), std::string::npos)
+            << "the first question is under way";
+        sim_RunFor(11'800);
+        EXPECT_EQ(simDmr_Count(port.heard(), "w0700002002"), 1u);
+        port.ask("f91", 500);
+        EXPECT_EQ(port.ask("w070300002002", 1000).find("e005"), std::string::npos)
+            << "it follows the dispatcher's own speech";
+        EXPECT_NE(port.ask("w070300002003", 100).find("e005"), std::string::npos);
+        EXPECT_EQ(simDmr_Count(port.ask("f90", 5000), "w0700002002"), 1u);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
                simDmr_Radio(
-                   SIM_DMR_DIRECT, [] { sim_RunUntil(22'000); }, withLocations),
+                   SIM_DMR_DIRECT, [] { sim_RunUntil(30'000); }, withLocations),
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(10'350, 13'000); })});
 }
 

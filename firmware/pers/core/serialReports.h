@@ -50,6 +50,7 @@ struct SerialValue {     // that the controller passes on
 // positions. What he can't do is null.
 struct SerialDataProvider {
     bool enabled;
+    bool (*isBusy)();  // what he is asked for then comes to nothing
     void (*send)(uint32_t number, bool group, const uint8_t* bytes, size_t count);
     void (*askOnce)(uint32_t number);
     void (*askWithOptions)(uint32_t number, bool first, bool second);

@@ -59,6 +59,7 @@ constinit struct {
     struct {
         std::optional<uint8_t> key;  // of the triggers, while it is bound
         std::optional<DataSendBlock> pending;
+        uint8_t underWay;  // questions, answers and reports; the channel takes one at a time
     } location;
 } self{};
 
@@ -177,6 +178,7 @@ void sendToGateway(const SignallingItem& item, const ChannelUserOps& ops) {
 // --- Positions. The bytes of a request are its owner, and freed at its end.
 
 void finish(uintptr_t bytes, LocationDelivery result) {
+    self.location.underWay--;
     osHeap_Free(reinterpret_cast<void*>(bytes));
     locRep_PostDeliveryResult(result);
 }
@@ -204,6 +206,7 @@ void locBearer_OnChannelReady(ChannelSelection selection) {
 
 // Without a server of its own a report goes to the channel's group.
 void locBearer_Start(LocationPdu pdu) {
+    self.location.underWay++;
     if (self.location.pending) {
         return finish(reinterpret_cast<uintptr_t>(pdu.bytes), LOCREP_FAILED);
     }
@@ -233,8 +236,13 @@ void tellControllerOfPlace(std::span<const uint8_t> report, uint32_t unit) {
     std::ranges::copy(report, copy);
     sysman_SerialReports().postProviderReport(copy, report.size(), unit);
 }
-constexpr SerialDataProvider provider{true, sendForController, locProto_SendImmediateRequest,
-                                      locProto_SendEnableRequest, locProto_SendParametersRequest};
+bool isUnderWay() { return self.location.underWay != 0; }
+constexpr SerialDataProvider provider{true,
+                                      isUnderWay,
+                                      sendForController,
+                                      locProto_SendImmediateRequest,
+                                      locProto_SendEnableRequest,
+                                      locProto_SendParametersRequest};
 
 }  // namespace
 

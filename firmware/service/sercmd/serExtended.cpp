@@ -181,7 +181,7 @@ SerResult serCmd_ExtRadioFunction(const Request& request) {
 template <class... Parameters, class... Arguments>
 SerResult provide(void (*operation)(Parameters...), Arguments... arguments) {
     if (!operation) return SER_NOT_AVAILABLE;
-    if (radioSvc_IsStunnedOrKilled()) return SER_NOT_NOW;
+    if (radioSvc_IsStunnedOrKilled() || self.provider.isBusy()) return SER_NOT_NOW;
     operation(arguments...);
     return SER_DONE;
 }
