@@ -634,6 +634,29 @@ TEST(DmrSiteCalls, WhoeverHangsUpAsksForNothingMoreIfTheCarrierGoesOffWithTheCal
     EXPECT_FALSE(site.hasPrinted("2002 rejects"));
 }
 
+TEST(DmrSiteCalls, PttJustBehindTheEndOfACallBetweenTwoCallsAgain) {
+    for (const double later : {0.2, 0.24, 0.28}) {
+        SCOPED_TRACE(later);
+        const SimSite site("dmr");
+        const auto caller = [=](TrunkedRadio& radio) {
+            radio.dial("2002");
+            hangUp(radio, 4);
+            simDmr_At(4 + later);
+            buttons_Talk(true);
+            EXPECT_EQ(simDmr_WhereAt(5.5), "5/1 sets up");
+            buttons_Talk(false);
+            hangUp(radio, 6);
+            simDmr_At(8);
+        };
+        const auto called = [](TrunkedRadio& radio) {
+            simDmr_At(2);
+            radio.send("B202");
+            simDmr_At(8);
+        };
+        simDmr_Calls(site, {caller, called});
+    }
+}
+
 TEST(DmrSiteCalls, OfTwoWhoDialAnEmergencyTogetherTheSiteKnowsBoth) {
     for (const double later : {0.0, 0.19, 0.23}) {
         SCOPED_TRACE(later);

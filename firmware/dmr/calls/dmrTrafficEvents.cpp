@@ -373,7 +373,7 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
 bool dmrTch_IsPttDown() { return self.isPttDown; }
 bool dmrTch_CallEnds() {
     const DmrTchState state = dmrTch_State();
-    return state >= TCH_LEAVING && state <= TCH_TX_ABORT;
+    return (state >= TCH_LEAVING && state <= TCH_TX_ABORT) || state == TCH_DISCONNECTED;
 }
 void dmrTch_KeepPtt() { self.pttWaits = self.isPttDown; }
 
