@@ -326,8 +326,8 @@ TEST_P(AtASite, ATextThatIsWrittenWithoutServiceGoesOutOnceThereIsSome) {
     });
 }
 
-// A data terminal would take it.
-TEST_P(AtASite, ATextThatFindsNoRoomIsDeclined) {
+// A data terminal would take it. Nobody could tell a group's writer, so the display does.
+TEST_P(AtASite, ATextThatFindsNoRoomIsDeclinedAndTheUserReadsWhyHeGetsNoneToTheGroup) {
     constexpr size_t ROOM = 8;
     const SimSystem system = GetParam().system;
     const auto fills = [&] {
@@ -339,6 +339,12 @@ TEST_P(AtASite, ATextThatFindsNoRoomIsDeclined) {
         }
         EXPECT_EQ(site.timesPrinted(": delivered"), ROOM) << site.printed();
         EXPECT_TRUE(site.hasPrinted(": declined")) << site.printed();
+        const std::string toGroup = system == SIM_MPT ? "text 6000 " : "text 101 ";
+        site.type(toGroup + "To all");
+        EXPECT_TRUE(shows("The call log is / full"));
+        user_Presses("left f4");  // now he has seen them
+        site.type(toGroup + "Once more");
+        EXPECT_TRUE(shows("Once more"));
     };
     sim_Fleet({{fills, [system](Personality& pages) {
                     sim_PutIntoSystem(pages, system);

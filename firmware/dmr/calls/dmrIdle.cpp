@@ -198,7 +198,7 @@ DmrReason takeUserStatus(const Status& status) {
     if (!hunt_IsTraceEnabled()) {
         if (hunt_GetServiceBit2()) return DMR_REASON_REFUSED;
         if (hunt_IsServiceLevel2()) return DMR_REASON_NOT_SUPPORTED;
-        if (hunt_GetServiceBit0()) return DMR_REASON_BUSY;
+        if (hunt_GetServiceBit0() && !(status.callFlags & TRUNK_FLAG_GROUP)) return DMR_REASON_BUSY;
     }
     DmrReason reason = DMR_REASON_REFUSED;
     if (action.passToCallManager) {

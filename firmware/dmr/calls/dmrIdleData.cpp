@@ -63,9 +63,9 @@ DmrReason takeOwnFormat(const DmrUdt& udt) {
 bool dmrIdle_RefuseTest() {
     return hasTerminal() || (!hunt_IsServiceLevel2() && !hunt_GetServiceBit2());
 }
-// True: it has room for one, and shows it to the user.
-bool dmrIdle_TextForwardTest() {
-    return !hunt_IsServiceLevel2() && !hunt_GetServiceBit2() && !hunt_GetServiceBit1();
+// True: it has room for this one, and shows it to the user. A group's takes that of the oldest.
+bool dmrIdle_TextForwardTest(bool isGroup) {
+    return !hunt_IsServiceLevel2() && !hunt_GetServiceBit2() && (isGroup || !hunt_GetServiceBit1());
 }
 
 size_t convert(TextBuffer utf8, TextCodec codec, TextSource text) {
@@ -76,8 +76,8 @@ size_t convert(TextBuffer utf8, TextCodec codec, TextSource text) {
 }
 
 DmrReason takeText(const DmrUdt& udt, const TrunkDataBlock& block, TextCodec codec) {
-    const bool isShown =
-        dmrIdle_TextForwardTest() && (codec != TEXT_CODEC_UTF16BE || hunt_TransferOption());
+    const bool isShown = dmrIdle_TextForwardTest(udt.isGroup) &&
+                         (codec != TEXT_CODEC_UTF16BE || hunt_TransferOption());
     if (hunt_GetStatusBit0() || (!isShown && !hasTerminal())) {
         return dmrIdle_RefuseTest() ? DMR_REASON_REFUSED : DMR_REASON_NOT_SUPPORTED;
     }

@@ -52,7 +52,7 @@ void callSess_LogHistory(const CallSession& session, bool announced) {
     log(session.received, announced);
 }
 
-bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, uint16_t status,
+bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, bool toGroup, uint16_t status,
                             const char* text) {
     if (!callSess_IsHistoryEnabled()) return false;
     ReceivedCallRecord call{.channel = channel,
@@ -66,6 +66,7 @@ bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, uint16_t stat
     call.caller.length = baseLib_U32ToDecimalString(source, digits, sizeof call.caller.digits);
     InboxItem item = itemOf(call, true);
     setStatus(item, status, text);
+    if (toGroup) item.flags = INBOX_TO_SEVERAL;
     callSess_DropMissedCandidate();
     recQueue_Add(item);
     return true;

@@ -11,7 +11,7 @@ void callSess_LogHistory(const CallSession& session, bool announced);
 void callSess_LogAlarm(const ReceivedCallRecord& call, const NameRecord& caller);
 
 // False: there is no call log.
-bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, uint16_t status,
+bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, bool toGroup, uint16_t status,
                             const char* text);
 
 // A call that has ended unanswered is missed, unless somebody talks before its service is over.

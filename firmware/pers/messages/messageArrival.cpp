@@ -25,6 +25,7 @@ InboxResult persSdm_StoreInInbox(const MessageArrival& message) {
     InboxItem item{.itemKind = CALL_LOG_TEXT,
                    .stores = true,
                    .tag = 1,
+                   .flags = message.toGroup || message.toAll ? INBOX_TO_SEVERAL : 0,
                    .sender = {.number = sender.number},
                    .channelEntry = message.channelEntry,
                    .zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(message.channelEntry)),

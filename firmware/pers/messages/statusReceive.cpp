@@ -49,7 +49,7 @@ void sigCall_NotifyStatusReceived(ChannelEntry channel, const DmrEvent& event, u
     message.sender.set(status.sender.shortName.text);
     message.addressee.set(status.receiver.shortName.text);
     pers_PostFor(pers_OwnRequester(), message);
-    if (!callSess_LogStatusItem(channel, event.source, event.value, text)) {
+    if (!callSess_LogStatusItem(channel, event.source, event.group, event.value, text)) {
         pers_PostRequest1c42(status);
     }
 }

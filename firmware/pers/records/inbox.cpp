@@ -72,9 +72,11 @@ int placeOf(Test test) {
     return found != entries().end() ? static_cast<int>(found - entries().begin()) : NOWHERE;
 }
 
-// What the user has seen makes room for what comes.
+// What the user has seen makes room for what comes, and so does what has come to several: nobody
+// has been told that it is here.
+bool mayGo(const InboxEntry& old) { return old.isSeen || old.flags & INBOX_TO_SEVERAL; }
 bool isFull() {
-    const auto stays = [](const InboxEntry& old) { return !old.isSeen && !old.isText(); };
+    const auto stays = [](const InboxEntry& old) { return !mayGo(old) && !old.isText(); };
     return std::ranges::count_if(entries(), stays) == INBOX_MOST_ORDINARY;
 }
 
@@ -94,7 +96,7 @@ void tellRoom(bool hasRoom) {
 
 // What the permission mask must hold for the user to answer this entry.
 uint32_t bitsNeededBy(const InboxEntry& entry) {
-    constexpr uint32_t FLAGS_OF_DATA = 0x6, FLAG_3 = 0x8;
+    constexpr uint32_t FLAG_3 = 0x8;
     const bool isUrgent = entry.flags & CALL_LOG_URGENT;
     switch (entry.kind()) {
         case CALL_LOG_STATUS:
@@ -107,7 +109,7 @@ uint32_t bitsNeededBy(const InboxEntry& entry) {
         case CALL_LOG_ALERT:
             break;
     }
-    if (entry.flags & FLAGS_OF_DATA) return 0x21 | (isUrgent ? 0x1000 : 0x800);
+    if (entry.flags & INBOX_TO_SEVERAL) return 0x21 | (isUrgent ? 0x1000 : 0x800);
     return 0x1 | (isUrgent ? 0x90 : 0x50) | (entry.flags & FLAG_3 ? 0x100 : 0);
 }
 
@@ -253,6 +255,16 @@ bool fits(const InboxEntry& entry, std::string_view text) {
            text.size() <= inboxStore_FreeTextBytes(self.store);
 }
 
+// A text of so many bytes, beside those that stay.
+bool canHold(size_t textBytes) {
+    size_t bytes = inboxStore_FreeTextBytes(self.store), stay = 0;
+    for (const InboxEntry& entry : entries()) {
+        if (mayGo(entry)) bytes += inboxStore_Text(self.store, entry).size();
+        if (entry.isText() && !mayGo(entry)) stay++;
+    }
+    return bytes >= textBytes && stay < INBOX_MOST_TEXTS;
+}
+
 // False: there is none to be made.
 bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     if (block.mode == INBOX_NEWEST_ONLY && block.count != 0) {
@@ -265,10 +277,15 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
         recQueue_Remove(static_cast<uint8_t>(twin), tag);
     }
     if (replaces) return true;
-    if (entry.isText() ? recQueue_IsTextPoolFull() : isFull() && !entry.isUrgent) return false;
+    // Whoever writes to several can't be told that there is no room: his text needn't leave any.
+    const size_t needed = entry.flags & INBOX_TO_SEVERAL ? text.size() : LEAST_FREE_TEXT_BYTES;
+    if (!entry.isUrgent && (entry.isText() ? !canHold(needed) : isFull())) return false;
     while (!fits(entry, text)) {
-        const int oldest = placeOf(
-            [&](const InboxEntry& old) { return !old.isUrgent && old.isText() == entry.isText(); });
+        const auto isLikeIt = [&](const InboxEntry& old) {
+            return !old.isUrgent && old.isText() == entry.isText();
+        };
+        int oldest = placeOf([&](const InboxEntry& old) { return isLikeIt(old) && mayGo(old); });
+        if (oldest == NOWHERE) oldest = placeOf(isLikeIt);
         if (oldest == NOWHERE) return false;
         recQueue_Remove(static_cast<uint8_t>(oldest), tag);
     }
@@ -491,14 +508,7 @@ bool recQueue_IsAlarmArmed() { return isStarted(ERROR_EARLY_ALARM_QUERY) && bloc
 
 InboxMode recQueue_GetMode() { return static_cast<InboxMode>(uint32_t{block.mode}); }
 
-bool recQueue_IsTextPoolFull() {
-    size_t bytes = inboxStore_FreeTextBytes(self.store), unseen = 0;
-    for (const InboxEntry& entry : entries()) {
-        if (entry.isSeen) bytes += inboxStore_Text(self.store, entry).size();
-        if (entry.isText() && !entry.isSeen) unseen++;
-    }
-    return bytes < LEAST_FREE_TEXT_BYTES || unseen == INBOX_MOST_TEXTS;
-}
+bool recQueue_IsTextPoolFull() { return !canHold(LEAST_FREE_TEXT_BYTES); }
 
 void recQueue_PostHasEntries() {
     if (!isStarted(ERROR_EARLY_HAS_ENTRIES)) return;

@@ -1,6 +1,7 @@
 // The call log (recQueue_): calls, statuses and texts that wait for the user, 28 at most, kept over
 // a power cut. Urgent ones stand first until the user has seen them, and a new one replaces its
-// older twin. What he has seen makes room for what comes. In the task PERS.
+// older twin. What he has seen makes room for what comes, as does what has come to a group. In the
+// task PERS.
 #pragma once
 #include <string_view>
 
@@ -16,6 +17,9 @@ enum InboxMode : uint32_t {
     INBOX_NEWEST_ONLY,
     INBOX_OFF,
 };
+
+// Flags, as of a call at a site: to a group, to everybody.
+constexpr uint32_t INBOX_TO_SEVERAL = 6;
 
 struct InboxItem {
     CallLogKind itemKind;

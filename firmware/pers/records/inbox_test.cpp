@@ -19,6 +19,7 @@ struct Item {
     uint32_t from;
     bool isUrgent;
     std::string text;
+    bool isToGroup = false;
     bool isSeen = false;
 
     bool standsFirst() const { return isUrgent && !isSeen; }
@@ -60,7 +61,7 @@ void addInPers(const InboxItem* item) { result = recQueue_Add(*item); }
 InboxResult add(const Item& item, ChannelEntry channelEntry = 1) {
     InboxItem record{.itemKind = item.kind,
                      .stores = true,
-                     .flags = item.isUrgent,
+                     .flags = item.isUrgent + (item.isToGroup ? INBOX_TO_SEVERAL : 0),
                      .sender = {.number = item.from},
                      .channelEntry = channelEntry,
                      .textLength = static_cast<uint16_t>(item.text.size())};
@@ -75,8 +76,10 @@ Items scrollThrough() {
     Items items(shown.count);
     for (size_t i = 0; i < items.size(); i++) {
         pers_Post(SelectionStep{.wraps = 1, .forward = 1});
-        items[shown.index] = {
-            shown.itemKind, shown.sender.number, shown.flags != 0, {shown.text, shown.textLength}};
+        items[shown.index] = {shown.itemKind,
+                              shown.sender.number,
+                              (shown.flags & CALL_LOG_URGENT) != 0,
+                              {shown.text, shown.textLength}};
     }
     return items;
 }
@@ -97,13 +100,16 @@ bool addToModel(Items& items, const Item& item) {
         return count < (item.kind == CALL_LOG_TEXT ? 8 : 20) && bytes <= 383;
     };
     const auto isAny = [](const Item&) { return true; };
-    const auto isUnseen = [](const Item& each) { return !each.isSeen; };
+    const auto stays = [](const Item& each) { return !each.isSeen && !each.isToGroup; };
     if (std::erase_if(items, [&](const Item& old) { return old.isReplacedBy(item); }) == 0) {
         const size_t longest = item.kind == CALL_LOG_TEXT ? sizeof InboxItem::text : 0;
-        if (!item.isUrgent && !fits(longest, isUnseen)) return false;
+        const size_t needed = item.isToGroup ? item.text.size() : longest;
+        if (!item.isUrgent && !fits(needed, stays)) return false;
         while (!fits(item.text.size(), isAny)) {
-            const auto oldest = std::ranges::find_if(
-                items, [&](const Item& old) { return !old.standsFirst() && isLikeIt(old); });
+            const auto mayGo = [&](const Item& old) { return !old.standsFirst() && isLikeIt(old); };
+            auto oldest = std::ranges::find_if(
+                items, [&](const Item& old) { return mayGo(old) && !stays(old); });
+            if (oldest == items.end()) oldest = std::ranges::find_if(items, mayGo);
             if (oldest == items.end()) return false;
             items.erase(oldest);
         }
@@ -153,6 +159,7 @@ TEST(Inbox, AgreesWithAPlainListAlsoAfterRestarts) {
                 item.text.assign(lengths[chance() % 7], static_cast<char>('0' + item.from));
             item.isUrgent =
                 (item.kind == CALL_LOG_CALL || item.kind == CALL_LOG_ALERT) && chance() % 4 == 0;
+            item.isToGroup = chance() % 4 == 0;
             ASSERT_EQ(add(item) == INBOX_DONE, addToModel(model, item));
         } else if (choice < 194 && !model.empty()) {
             for (uint32_t i = chance() % 9; i > 0; i--) pers_Post(SelectionStep{.wraps = 1});

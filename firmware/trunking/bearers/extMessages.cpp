@@ -219,13 +219,14 @@ BearerResult takeText(const BearerMessage& message) {
     }
     block.dataLength = static_cast<uint16_t>(length);
 
+    const uint16_t flags = extAddr_CallFlags(message.to);
     const bool isShown = !hunt_GetStatusBit0() && !hunt_IsServiceLevel2() &&
-                         !hunt_GetServiceBit2() && !hunt_GetServiceBit1();
+                         !hunt_GetServiceBit2() && (flags != 0 || !hunt_GetServiceBit1());
     if (isShown) {
         ReceivedContent shown = {.dataLength = static_cast<uint16_t>(text.length)};
         memcpy(shown.data, text.data, text.length);
-        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_TEXT, shown, extAddr_CallFlags(message.to),
-                              extAddr_Number(message.from), extAddr_Group(message.to));
+        hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_TEXT, shown, flags, extAddr_Number(message.from),
+                              extAddr_Group(message.to));
     }
     return passOn(message, block, isShown);
 }

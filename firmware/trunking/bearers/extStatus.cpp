@@ -99,7 +99,7 @@ void extStatus_Send(Sending sending) {
 
 // --- What a received status does
 
-BearerResult statusPolicy(uint8_t status) {
+BearerResult statusPolicy(uint8_t status, bool toUnit) {
     const StatusAction action = hunt_LookupStatusAction(status);
     const bool terminalTakesIt = hunt_IsTraceEnabled();
     if (!action.runAction && !action.passToCallManager) return BEARER_RESULT_NOT_SUPPORTED;
@@ -107,7 +107,7 @@ BearerResult statusPolicy(uint8_t status) {
     if (terminalTakesIt) return BEARER_RESULT_DONE;
     if (hunt_GetServiceBit2()) return BEARER_RESULT_REFUSED;
     if (hunt_IsServiceLevel2()) return BEARER_RESULT_NOT_SUPPORTED;
-    return hunt_GetServiceBit0() ? BEARER_RESULT_REFUSED : BEARER_RESULT_DONE;
+    return toUnit && hunt_GetServiceBit0() ? BEARER_RESULT_REFUSED : BEARER_RESULT_DONE;
 }
 
 // A reserved status and its category are the same thing.
@@ -128,7 +128,8 @@ BearerResult judge(const BearerStatusMessage& message) {
     if (message.category == BEARER_STATUS_ALARM_OVER) return BEARER_RESULT_DONE;
     if (message.status > UINT8_MAX) return BEARER_RESULT_NOT_SUPPORTED;
     if (message.category == BEARER_STATUS_PLAIN || extCfg_ReservedStatusAllowed()) {
-        return statusPolicy(static_cast<uint8_t>(message.status));
+        return statusPolicy(static_cast<uint8_t>(message.status),
+                            extAddr_IsTrunkUnit(message.to.scheme));
     }
     if (hunt_GetTrunkWordA() == 0) return BEARER_RESULT_NOT_SUPPORTED;
     const bool findsNoRoom = hunt_GetServiceBit0() && message.category == BEARER_STATUS_CALL_BACK;

@@ -89,9 +89,10 @@ void mpt_DeliverStatus(const Status& status) {
 
 // The service bits say what the radio has no room for; a terminal has room for all.
 Answer answerTo(const Status& status) {
-    if (hunt_GetServiceBit0() && !status.withdrawsCallBack() && !status.isSpecial) return NO_ROOM;
+    const bool isFull = hunt_GetServiceBit0() && (status.addrMatch & MPT_MATCH_OWN);
+    if (isFull && !status.withdrawsCallBack() && !status.isSpecial) return NO_ROOM;
     if (!hunt_IsTraceEnabled() && !status.isSpecial) {
-        if (hunt_GetServiceBit0() || hunt_GetServiceBit2()) return BARRED;
+        if (isFull || hunt_GetServiceBit2()) return BARRED;
         if (hunt_IsServiceLevel2()) return REFUSED;
     }
     if (status.isCallBack()) return hunt_GetStatusBit1() ? BARRED : TAKEN;
@@ -198,7 +199,7 @@ bool asksForReport(const MptBitString& bits) {
     return mpt_ClassifyDataEvent(block) != TRUNK_CLASS_OTHER;
 }
 
-Answer answerTo(const MptBitString& bits) {
+Answer answerTo(const MptBitString& bits, bool isForUnit) {
     if (asksForReport(bits)) return TAKEN;
     if (radioSvc_IsStunnedOrKilled()) return REFUSED;
     if (bits.format == MPT_FORMAT_GROUP_LIST) {
@@ -207,9 +208,8 @@ Answer answerTo(const MptBitString& bits) {
     if (hunt_GetStatusBit0()) return BARRED;
     // Texts are the user's, all else goes to the terminal.
     if (bits.format != MPT_FORMAT_TEXT_7) return hunt_IsTraceEnabled() ? TAKEN : REFUSED;
-    const bool hasRoom =
-        !hunt_GetServiceBit1() && !hunt_GetServiceBit2() && !hunt_IsServiceLevel2();
-    return hasRoom ? TAKEN : REFUSED;
+    const bool isFull = isForUnit && hunt_GetServiceBit1();
+    return isFull || hunt_GetServiceBit2() || hunt_IsServiceLevel2() ? REFUSED : TAKEN;
 }
 
 Answer takeSegment(const MptReceived& message) {
@@ -223,7 +223,7 @@ Answer takeSegment(const MptReceived& message) {
     if (result == MPT_SEGMENT_UNKNOWN_FORMAT) return REFUSED;
 
     const MptBitString& bits = self.reception.bits;
-    Answer answer = answerTo(bits);
+    Answer answer = answerTo(bits, message.addrMatch & MPT_MATCH_OWN);
     if (answer != TAKEN) self.reception = {};
     if (!self.reception.isComplete()) return answer;
     if (self.delivered && self.delivered->sender == sender && self.delivered->bits == bits) {
