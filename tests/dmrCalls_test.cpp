@@ -424,6 +424,21 @@ TEST(DmrCalls, WhoAnswersSomebodyInNeedBehindHisLaterSpeechReadsWhoThatIs) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, answers)});
 }
 
+TEST(DmrCalls, SomebodyInNeedIsAnsweredByKeyFromHisFirstWordOn) {
+    const auto calls = [] {
+        sim_RunUntil(8000);
+        simPanel_Hold("emergency", 1500);
+        sim_RunUntil(13'000);
+    };
+    const auto answers = [] {
+        sim_RunUntil(10'000);
+        while (!audioPage_Text().starts_with("speaker open")) sim_RunFor(10);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        EXPECT_EQ(user_Presses("right"), "Emergency call / Unit 2001 / End");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, answers)});
+}
+
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
     constexpr uint32_t A_CALL = 1;
     const auto types = [](const char* entry) {

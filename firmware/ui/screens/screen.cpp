@@ -710,7 +710,8 @@ void screen_FillBackground(PwGc& gc, PwColour colour) {
 
 void screen_MarkNews(PwWindow* window) { screen_Descriptor(window).hasNews = true; }
 void screen_MarkCall() {
-    if (self.defaultWindow != screen_GetTopWindow()) screen_MarkNews(self.defaultWindow);
+    // On the default screen it covers whatever else was new there.
+    screen_Descriptor(self.defaultWindow).hasNews = self.shown != self.defaultWindow;
 }
 
 bool screen_Shows(UiKey key) {
