@@ -439,6 +439,25 @@ TEST(DmrCalls, SomebodyInNeedIsAnsweredByKeyFromHisFirstWordOn) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, answers)});
 }
 
+TEST(DmrCalls, ACheckThatHasAwaitedTheEndOfItsUsersSpeechDoesntHoldUpHisCallForHelp) {
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        SimController().ask("d922009");  // nobody answers
+        simPanel_Hold("emergency", 1500);
+        panel_Do("talk off");
+        sim_RunFor(500);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency / ")) << simPanel_Text();
+        sim_RunUntil(10'000);
+    };
+    const auto sees = [] {
+        sim_RunUntil(5000);
+        EXPECT_TRUE(simPanel_WaitFor("Emergency call / Unit 2001 / End  Answer", 3000));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, sees)});
+}
+
 TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
     constexpr uint32_t A_CALL = 1;
     const auto types = [](const char* entry) {

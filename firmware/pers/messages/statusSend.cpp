@@ -117,6 +117,8 @@ void refuse(Requester requester, JobCode code) {
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void* data) {
     const ArbitrateAnswer answer = pers_ArbitrateForMessage(newcomer);
     requestOf(data).isHidden |= answer == ARBITRATE_NEST;
+    // It may have begun only as the emergency ended its user's speech.
+    if (newcomer == SERVICE_EMERGENCY_CHANNEL) pers_ChanUserSendRequest(requestOf(data).user);
     return answer;
 }
 
