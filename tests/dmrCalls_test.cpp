@@ -1073,16 +1073,19 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpLeavesItOnTheDisplaysOfOthers) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
 }
 
-// It is still shown then, unless he has cleared it.
+// It is still shown then, unless he has cleared it. Whoever has answered it has some seconds more.
 TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurns) {
     constexpr struct {
         uint32_t answersMs;  // more than the hang time behind the last word, or the alarm
-        bool talks, isCleared;
-    } cases[] = {{21'500, true, false}, {9500, false, false}, {21'500, true, true}};
+        bool talks, isCleared, hasAnswered;
+    } cases[] = {{25'000, true, false},
+                 {9500, false, false},
+                 {25'000, true, true},
+                 {22'000, true, false, true}};
     const auto ofOthers = [](Personality& pages) {
         pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
     };
-    for (const auto& [answersMs, talks, isCleared] : cases) {
+    for (const auto& [answersMs, talks, isCleared, hasAnswered] : cases) {
         SCOPED_TRACE(answersMs + isCleared);
         const auto calls = [&] {
             simDmr_Talk(2000, 3500);  // that call makes way for the alarm
@@ -1091,6 +1094,7 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
             EXPECT_EQ(simDmr_HearsAt(answersMs + 1000), !isCleared);
         };
         const auto answers = [&] {
+            if (hasAnswered) simDmr_Talk(answersMs - 5000, answersMs - 4500);
             sim_RunUntil(answersMs - 500);
             if (isCleared) simPanel_Press("left");
             simDmr_Talk(answersMs, answersMs + 1500);
@@ -1098,6 +1102,65 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, talks ? nullptr : simDmr_OnlyAlarms),
                    simDmr_Radio(SIM_DMR_DIRECT, answers, ofOthers)});
     }
+}
+
+// Two of three hear their own group alone: who needs help, and who goes on talking.
+TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnotherGroup) {
+    const auto inGroup = [](uint32_t group, bool hearsOthers) {
+        return [=](Personality& pages) {
+            pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, group);
+            if (!hearsOthers) pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
+            simDmr_OnlyAlarms(pages);
+        };
+    };
+    const auto calls = [] {
+        SimController().ask("f20", 5000);
+        EXPECT_TRUE(simDmr_HearsAt(9000));
+    };
+    const auto answers = [] { simDmr_Talk(8000, 9500); };
+    const auto talks = [] {
+        simDmr_Talk(5000, 6500);
+        sim_RunUntil(7500);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, inGroup(1, false)),
+               simDmr_Radio(SIM_DMR_DIRECT, answers, inGroup(3, true)),
+               simDmr_Radio(SIM_DMR_DIRECT, talks, inGroup(2, false))});
+}
+
+TEST(DmrCalls, WhoeverIsCalledAloneWhileACallForHelpIsShownAnswersHisCaller) {
+    const auto needsHelp = [] {
+        SimController().ask("f20", 5000);
+        EXPECT_FALSE(simDmr_HearsAt(9000));
+    };
+    const auto answers = [] { simDmr_Talk(8000, 9500); };
+    const auto calls = [] {
+        sim_RunUntil(4700);
+        SimController().ask("d72002");
+        simDmr_Talk(5000, 6500);
+        EXPECT_TRUE(simDmr_HearsAt(9000));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp, simDmr_OnlyAlarms),
+               simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
+TEST(DmrCalls, WhoeverOnlyHearsAnotherGroupsCallForHelpIsSoonFreeForTexts) {
+    constexpr uint32_t WRITES_MS = 8000, COMES_MS = 19'500;
+    const auto ofOthers = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+    };
+    const auto writes = [] {
+        sim_RunUntil(WRITES_MS);
+        simDmr_SendText(ChannelEntry(SIM_DMR_DIRECT), 2003, "Go there");
+        sim_RunUntil(COMES_MS);
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(COMES_MS);
+        EXPECT_NE(port.heard().find("r55"), std::string::npos);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [] { SimController().ask("f20", COMES_MS - 2000); }),
+               simDmr_Radio(SIM_DMR_DIRECT, writes, ofOthers),
+               simDmr_Radio(SIM_DMR_DIRECT, reads, ofOthers)});
 }
 
 // On another channel his answer wouldn't reach who needs help.

@@ -22,6 +22,7 @@
 namespace {
 
 constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
+constexpr uint32_t HELP_HANG_MS = 7000;   // leaves room for texts before he talks again
 
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
 constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
@@ -46,6 +47,7 @@ constinit struct {
     DmrTrackedCall call;
     uint32_t talker;
     uint32_t inNeed;  // who called for help in the present call, or in one before; 0: nobody
+    uint32_t helped;  // the group whose call for help PTT has answered; 0: none
     bool audible;
     bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
@@ -102,6 +104,14 @@ uint8_t writeDigits(uint32_t number, uint8_t (&digits)[Size]) {
 }
 
 // --- The hang time
+
+// Behind its hang time PTT calls the channel's own group, where he isn't heard: whoever has
+// answered him no longer has him on the display.
+bool helpsOtherGroup() {
+    const DmrTrackedCall& call = self.call;
+    return dmrConv_HasCall() && call.group && call.destination == self.helped &&
+           call.destination != dmrConv_GetConfig().txDestination;
+}
 
 void startHang(uint32_t ms) {
     self.hangEndMs = osClock_Milliseconds() + ms;
@@ -280,10 +290,15 @@ void dmrConv_NoteOwnCall(uint32_t destination, bool group) {
                 dmrConv_IsEmergency() ? DMR_PRIORITY_EMERGENCY : 0};
 }
 
-// Behind that call's hang time PTT would call the radio's own group. Whatever the user has chosen
-// since then goes before it.
+// Behind that call's hang time PTT would call the radio's own group, and within that of another
+// call it would answer that one. Whatever the user has chosen since then goes before it.
 void answerHelp(uint32_t group) {
-    if (!dmrConv_IsRunning() || dmrConv_HasCall() || self.hasChosen) return;
+    if (!dmrConv_IsRunning() || self.hasChosen) return;
+    self.helped = group;
+    // Whoever has called him alone since then awaits his answer.
+    const bool isAnswered = !self.call.group || self.call.destination == group;
+    if (dmrConv_IsInCall() || (dmrConv_HasCall() && isAnswered)) return;
+    self.hasChosen = dmrConv_HasCall();
     dmrConv_NoteOwnCall(group, true);
     startHang(LEAST_HANG_MS);
 }
@@ -293,7 +308,7 @@ void answerHelp(uint32_t group) {
 void dmrConv_CallTrackingInit() {
     self.state = NO_CALL;
     self.call = self.own = {};
-    self.talker = self.inNeed = 0;
+    self.talker = self.inNeed = self.helped = 0;
     self.selectionHeld = self.hasSpeechKey = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
@@ -404,7 +419,8 @@ void dmrConv_HangStep(bool force) {
     setState(dmrConv_HasCall() ? OUR_HANG : OTHERS_HANG);
     if (force && self.hangEndMs) return;
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
-    startHang(self.call.group ? config.groupHangMs : config.individualHangMs);
+    const uint32_t hangMs = self.call.group ? config.groupHangMs : config.individualHangMs;
+    startHang(helpsOtherGroup() ? std::max(hangMs, HELP_HANG_MS) : hangMs);
 }
 
 void dmrConv_StopHangTimer() {
@@ -437,7 +453,7 @@ void dmrConv_EndCall(bool notify) {
         setState(NO_CALL);
         self.own = {};
         self.selectionHeld = false;
-        self.inNeed = 0;
+        self.inNeed = self.helped = 0;
     }
     if (ends || notify) tellState({.ended = true});
 }
