@@ -1113,18 +1113,25 @@ TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnoth
             simDmr_OnlyAlarms(pages);
         };
     };
-    const auto calls = [] {
-        SimController().ask("f20", 5000);
-        EXPECT_TRUE(simDmr_HearsAt(9000));
-    };
-    const auto answers = [] { simDmr_Talk(8000, 9500); };
-    const auto talks = [] {
-        simDmr_Talk(5000, 6500);
-        sim_RunUntil(7500);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, inGroup(1, false)),
-               simDmr_Radio(SIM_DMR_DIRECT, answers, inGroup(3, true)),
-               simDmr_Radio(SIM_DMR_DIRECT, talks, inGroup(2, false))});
+    for (const bool byController : {false, true}) {
+        SCOPED_TRACE(byController);
+        const auto calls = [] {
+            SimController().ask("f20", 5000);
+            EXPECT_TRUE(simDmr_HearsAt(9000));
+        };
+        const auto answers = [&] {
+            if (!byController) return simDmr_Talk(8000, 9500);
+            sim_RunUntil(8000);
+            SimController().ask("f91", 1500);
+        };
+        const auto talks = [] {
+            simDmr_Talk(5000, 6500);
+            sim_RunUntil(7500);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, inGroup(1, false)),
+                   simDmr_Radio(SIM_DMR_DIRECT, answers, inGroup(3, true)),
+                   simDmr_Radio(SIM_DMR_DIRECT, talks, inGroup(2, false))});
+    }
 }
 
 TEST(DmrCalls, WhoeverIsCalledAloneWhileACallForHelpIsShownAnswersHisCaller) {

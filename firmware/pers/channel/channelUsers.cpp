@@ -5,6 +5,7 @@
 
 #include "cp/transmit/txRequest.h"
 #include "pers/calls/callHistory.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
@@ -254,6 +255,7 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         if (linkSlot_AreAllBlocked()) return tellTalkRefused();
         self.serialKeyIsKept = pers_HurryChannelChoice();
         if (self.serialKeyIsKept) return;
+        if (emergency_GetKind() == EMERGENCY_KIND_NONE) rxCall_OnLinkSlot();
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
         callSess_DropMissedCandidate();
