@@ -1319,6 +1319,28 @@ TEST(DmrCalls, ATextAmidTheCallOfOthersWaitsForItsEnd) {
     }
 }
 
+TEST(DmrCalls, AMessageIsSentAlsoIfOthersTalkForMostOfAMinute) {
+    constexpr uint32_t ENDS_MS = 60'000;
+    const auto talks = [] {
+        SimController().ask("d72004");
+        simDmr_Talk(3000, 50'000);
+        sim_RunUntil(ENDS_MS);
+    };
+    const auto writes = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        port.send("s0500002003Hello");
+        sim_RunUntil(ENDS_MS);
+    };
+    const auto reads = [] {
+        SimController port;
+        sim_RunUntil(ENDS_MS);
+        EXPECT_NE(port.heard().find("sHello"), std::string::npos);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, writes),
+               simDmr_Radio(SIM_DMR_DIRECT, reads)});
+}
+
 // Members don't acknowledge it, so it comes once.
 TEST(DmrCalls, ATextForTheGroupAlsoComesToWhomeverAsksForSomethingMeanwhile) {
     constexpr uint32_t BEGINS_MS = 4000, BETWEEN_MS = 6000, ENDS_MS = 23'000;

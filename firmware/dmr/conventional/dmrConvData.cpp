@@ -38,6 +38,8 @@ constexpr uint32_t LONGEST_WAIT_MS = 10'000;
 // A packet that speech has covered may have come. Its receiver knows a repetition for so long, less
 // the time that it takes.
 constexpr uint32_t REPEATS_WITHIN_MS = DMR_PKT_REPEAT_MS - 2000;
+// What hasn't begun can only be late.
+constexpr uint32_t UNSENT_WITHIN_MS = 60'000;
 
 void onTurn(TimeoutHolder*);
 
@@ -128,10 +130,10 @@ void awaitTurn() {
     baseLib_TimeoutArm(&self.turn, TURN_MS + baseLib_Random(spreadMs));
 }
 
-void awaitTurnAgain() {
-    if (!std::exchange(self.isCovered, true)) {
-        self.waitEndMs = osClock_Milliseconds() + REPEATS_WITHIN_MS;
-    }
+void awaitTurnAgain(uint32_t longestMs) {
+    const uint64_t endMs = osClock_Milliseconds() + longestMs;
+    const bool wasCovered = std::exchange(self.isCovered, true);
+    self.waitEndMs = wasCovered ? std::min(self.waitEndMs, endMs) : endMs;
     awaitTurn();
 }
 
@@ -144,7 +146,9 @@ bool mayComeLater() {
 void onSent(DmrJobResult result) {
     // Only of datagrams do receivers know a repetition.
     const bool isDatagram = self.transmission.kind == DMR_PDU_IP;
-    if (isDatagram && result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) return awaitTurnAgain();
+    if (isDatagram && result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) {
+        return awaitTurnAgain(REPEATS_WITHIN_MS);
+    }
     if (isDatagram && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
 }
@@ -200,7 +204,7 @@ void onChannelReady(bool ready) {
         awaitTurn();
     } else if (!transmit()) {
         // Somebody talks, or has begun to as it was asked for.
-        if (mayComeLater()) return awaitTurnAgain();
+        if (mayComeLater()) return awaitTurnAgain(UNSENT_WITHIN_MS);
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     }
 }
