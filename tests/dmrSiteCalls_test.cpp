@@ -1419,6 +1419,45 @@ TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {
                  }});
 }
 
+TEST(DmrSiteCalls, PttDoesNotWaitForAMessageThatTheSiteHasNotHeard) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     SimApplication app;
+                     site.type("answer ignore");
+                     simDmr_At(0.1);
+                     app.sendText("dmr-unit:2002", "Hello");
+                     simDmr_At(1);
+                     panel_Do("talk on");
+                     simDmr_At(1.6);
+                     EXPECT_TRUE(site.hasPrinted("2001 to 101, group call"));
+                     panel_Do("talk off");
+                     site.type("answer accept");
+                     radio.send("86");
+                     simDmr_At(4);
+                 }});
+}
+
+TEST(DmrSiteCalls, ASiteThatAsksAgainForAMessageThatHasMadeWayDoesNotHoldUpTheCall) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     SimApplication app;
+                     site.type("answer ignore");
+                     simDmr_At(0.1);
+                     app.sendText("dmr-unit:2002", "Hello");
+                     simDmr_At(0.4);
+                     panel_Do("talk on");
+                     simDmr_At(1.1);
+                     site.type("send 9C 00 00 04 00 07D1 FFFEC5");
+                     simDmr_At(1.3);
+                     site.type("answer accept");
+                     simDmr_At(3);
+                     EXPECT_TRUE(site.hasPrinted("Voice_LC_Header 2001 to group 101"));
+                     panel_Do("talk off");
+                     radio.send("86");
+                     simDmr_At(4);
+                 }});
+}
+
 TEST(DmrSiteCalls, ACallForHelpReachesARadioThatRingsOrWaitsForItsOwnCall) {
     const auto change = [](Personality& pages) {
         pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);

@@ -10,6 +10,7 @@
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
@@ -475,17 +476,18 @@ TEST(TrunkedKeypad, ACallThatIsDivertedInACircleFails) {
 TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {
     const Site site(DMR);
     const auto caller = [&](TrunkedRadio& radio) {
-        // A radio that is revived tells its groups, and its call waits until that is done.
-        site.type("habit standardOnly on");
-        site.type("revive 2001");
+        // His call waits for the end of a message that the site has taken.
+        SimApplication computer;
+        site.type("answer queue");
         user_Presses("5 5");
-        EXPECT_TRUE(radio.awaitSite(site, "maker's function"));
+        computer.sendText("dmr-unit:2002", "Hello");
+        EXPECT_TRUE(radio.awaitSite(site, "queued"));
         for (int i = 0; i < 3; i++) {
             EXPECT_EQ(user_Presses("right"), "Dial / 55 / Clear  Send");
         }
         EXPECT_SHOWN("Calling / 55 / Cancel", 20'000);
     };
-    site.meets({caller}, obeysAnySite);
+    site.meets({caller});
 }
 
 TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {

@@ -71,7 +71,7 @@ void onGraceOver(TimeoutHolder*) { self.isInGrace = false; }
 void dmrOutgoing_OnAccessDone(DmrSigResult result) {
     if (!self.isUnderWay) return;
     if (result != DMR_SIG_DONE) {
-        if (self.cancels) return giveUp(self.cancelEvent);
+        if (self.cancels || self.isUnwanted) return giveUp(self.cancelEvent);
         return giveUp(result == DMR_SIG_FAILED ? TRUNK_EVENT_FAILED : TRUNK_EVENT_NO_SERVICE);
     }
     if (dmrSys_ProtocolLevel() <= 2) return;
@@ -89,15 +89,16 @@ void dmrOutgoing_Responded() {
 }
 
 // A call that the site may know of is cancelled there, so that it reserves no channel for nobody.
+// A message that it hasn't heard yet makes way.
 void dmrOutgoing_OnTimeout(bool fromTimer) {
     const TrunkEvent event = fromTimer ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CANCELLED;
     if (self.cancels) return;
     if (!hunt_IsInService() || (fromTimer && !isCall())) return giveUp(event);
     dmrCall_StartGuard();
-    self.isUnwanted = !isCall();
-    if (self.isUnwanted) return;
-    self.cancels = true;
     self.cancelEvent = event;
+    self.isUnwanted = !isCall();
+    if (self.isUnwanted) return dmrRa_EndTime(DMR_RA_CALLS);
+    self.cancels = true;
     dmrRaReq_Cancel();
     self.outgoing.request = dmrReq_BuildCancel(request().target);
     dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
@@ -516,6 +517,11 @@ void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
         if (dmrAddr_IsGateway(ahoy.source)) self.gateway = ahoy.source;
         return;
     }
+    // Nor is its question for a message that has made way for this call.
+    const bool isForMessage = ahoy.serviceKind == DMR_SERVICE_SHORT_DATA ||
+                              ahoy.serviceKind == DMR_SERVICE_GROUP_SHORT_DATA ||
+                              ahoy.serviceKind == DMR_SERVICE_DIVERSION;
+    if (isCall() && isForMessage) return;
     if (ahoy.serviceKind != DMR_SERVICE_POLL && ahoy.serviceKind != DMR_SERVICE_CANCEL) {
         dmrOutgoing_Responded();
     }

@@ -216,6 +216,10 @@ void dmrRa_OnValidResponse(DmrRaContext context) {
     finish(access, DMR_SIG_DONE);
 }
 
+void dmrRa_EndTime(DmrRaContext context) {
+    if (dmrRa_IsActive(context)) onTimeOver(&self.accesses[context].overall);
+}
+
 bool dmrRa_Abort(DmrRaContext context) {
     if (!dmrRa_IsActive(context)) return false;
     reset(self.accesses[context]);

@@ -13,6 +13,7 @@ void dmrRa_Close(DmrRaContext context);
 [[nodiscard]] DmrSigResult dmrRa_Start(const DmrRandRequest& request, DmrSigDone done,
                                        DmrRaContext context);
 void dmrRa_OnValidResponse(DmrRaContext context);  // done is called with DMR_SIG_DONE
+void dmrRa_EndTime(DmrRaContext context);          // no further attempt; an answer still counts
 bool dmrRa_Abort(DmrRaContext context);            // true: a request was under way
 bool dmrRa_IsActive(DmrRaContext context);
 bool dmrRa_HasNotBegun(DmrRaContext context);  // active, but the site can't know of it
