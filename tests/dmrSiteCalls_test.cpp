@@ -1401,61 +1401,51 @@ TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
     simDmr_Calls(site, {talker, callsForHelp, joinsForHisSake});
 }
 
-TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {
-    SimSite site("dmr");
+// He does so while the site deals with an application's text.
+template <class Then>
+void pressesPttAmidAText(SimSite& site, const char* answer, double second, Then then) {
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {
                      SimApplication app;
-                     site.type("answer queue");
+                     site.type(answer);
                      simDmr_At(0.1);
                      app.sendText("dmr-unit:2002", "Hello");
-                     simDmr_At(1);
+                     simDmr_At(second);
                      panel_Do("talk on");
-                     simDmr_At(1.2);
-                     site.type("send 9C 00 01 00 0007D1 0007D3");
-                     EXPECT_EQ(simDmr_WhereAt(2), "5/1 rings");
+                     then();
                      panel_Do("talk off");
                      radio.send("86");
                      simDmr_At(4);
                  }});
+}
+
+TEST(DmrSiteCalls, ATextThatMakesWayForTheTalkKeyLetsACallerRingAtOnce) {
+    SimSite site("dmr");
+    pressesPttAmidAText(site, "answer queue", 1, [&] {
+        simDmr_At(1.2);
+        site.type("send 9C 00 01 00 0007D1 0007D3");
+        EXPECT_EQ(simDmr_WhereAt(2), "5/1 rings");
+    });
 }
 
 TEST(DmrSiteCalls, PttDoesNotWaitForAMessageThatTheSiteHasNotHeard) {
     SimSite site("dmr");
-    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
-                     SimApplication app;
-                     site.type("answer ignore");
-                     simDmr_At(0.1);
-                     app.sendText("dmr-unit:2002", "Hello");
-                     simDmr_At(1);
-                     panel_Do("talk on");
-                     simDmr_At(1.6);
-                     EXPECT_TRUE(site.hasPrinted("2001 to 101, group call"));
-                     panel_Do("talk off");
-                     site.type("answer accept");
-                     radio.send("86");
-                     simDmr_At(4);
-                 }});
+    pressesPttAmidAText(site, "answer ignore", 1, [&] {
+        simDmr_At(1.6);
+        EXPECT_TRUE(site.hasPrinted("2001 to 101, group call"));
+        site.type("answer accept");
+    });
 }
 
 TEST(DmrSiteCalls, ASiteThatAsksAgainForAMessageThatHasMadeWayDoesNotHoldUpTheCall) {
     SimSite site("dmr");
-    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
-                     SimApplication app;
-                     site.type("answer ignore");
-                     simDmr_At(0.1);
-                     app.sendText("dmr-unit:2002", "Hello");
-                     simDmr_At(0.4);
-                     panel_Do("talk on");
-                     simDmr_At(1.1);
-                     site.type("send 9C 00 00 04 00 07D1 FFFEC5");
-                     simDmr_At(1.3);
-                     site.type("answer accept");
-                     simDmr_At(3);
-                     EXPECT_TRUE(site.hasPrinted("Voice_LC_Header 2001 to group 101"));
-                     panel_Do("talk off");
-                     radio.send("86");
-                     simDmr_At(4);
-                 }});
+    pressesPttAmidAText(site, "answer ignore", 0.4, [&] {
+        simDmr_At(1.1);
+        site.type("send 9C 00 00 04 00 07D1 FFFEC5");
+        simDmr_At(1.3);
+        site.type("answer accept");
+        simDmr_At(3);
+        EXPECT_TRUE(site.hasPrinted("Voice_LC_Header 2001 to group 101"));
+    });
 }
 
 TEST(DmrSiteCalls, ACallForHelpReachesARadioThatRingsOrWaitsForItsOwnCall) {

@@ -63,7 +63,8 @@ DmrReason takeOwnFormat(const DmrUdt& udt) {
 bool dmrIdle_RefuseTest() {
     return hasTerminal() || (!hunt_IsServiceLevel2() && !hunt_GetServiceBit2());
 }
-// True: it has room for this one, and shows it to the user. A group's takes that of the oldest.
+// True: it goes to the user. The call log itself finds room for a group's, or says that it has
+// none.
 bool dmrIdle_TextForwardTest(bool isGroup) {
     return !hunt_IsServiceLevel2() && !hunt_GetServiceBit2() && (isGroup || !hunt_GetServiceBit1());
 }
