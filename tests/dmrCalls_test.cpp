@@ -1113,20 +1113,26 @@ TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnoth
             simDmr_OnlyAlarms(pages);
         };
     };
-    for (const bool byController : {false, true}) {
-        SCOPED_TRACE(byController);
-        const auto calls = [] {
+    constexpr struct {
+        bool byController, pressesAnswer, isAskedSince;  // by who has talked before
+    } cases[] = {{}, {.byController = true}, {.pressesAnswer = true}, {false, true, true}};
+    for (const auto& [byController, pressesAnswer, isAskedSince] : cases) {
+        SCOPED_TRACE(byController + 2 * pressesAnswer + 4 * isAskedSince);
+        const auto calls = [&] {
             SimController().ask("f20", 5000);
-            EXPECT_TRUE(simDmr_HearsAt(9000));
+            EXPECT_EQ(simDmr_HearsAt(11'500), !isAskedSince);
         };
         const auto answers = [&] {
-            if (!byController) return simDmr_Talk(8000, 9500);
-            sim_RunUntil(8000);
-            SimController().ask("f91", 1500);
-        };
-        const auto talks = [] {
-            simDmr_Talk(5000, 6500);
             sim_RunUntil(7500);
+            if (pressesAnswer) simPanel_Press("right");
+            if (!byController) return simDmr_Talk(isAskedSince ? 11'000 : 9000, 12'500);
+            sim_RunUntil(9000);
+            SimController().ask("f91", 3500);
+        };
+        const auto talks = [&] {
+            simDmr_Talk(5000, 6500);
+            if (isAskedSince) simDmr_Talk(8500, 10'000);
+            EXPECT_EQ(simDmr_HearsAt(11'500), isAskedSince);
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, inGroup(1, false)),
                    simDmr_Radio(SIM_DMR_DIRECT, answers, inGroup(3, true)),

@@ -299,6 +299,7 @@ void answerHelp(uint32_t group) {
     const bool isAnswered = !self.call.group || self.call.destination == group;
     if (dmrConv_IsInCall() || (dmrConv_HasCall() && isAnswered)) return;
     self.hasChosen = dmrConv_HasCall();
+    if (self.hasChosen) setState(NO_CALL);
     dmrConv_NoteOwnCall(group, true);
     startHang(LEAST_HANG_MS);
 }

@@ -327,6 +327,10 @@ void rxCall_Close() {
 
 // Nobody talks behind a DMR alert: its answer is a call to whoever has sent it.
 void rxCall_OnCallControl() {
+    if (rxCall_IsInCall() && call().phase == SIGNALLING_DMR && call().isEmergency() &&
+        call().addressing == ADDRESSED_TO_GROUP) {
+        dmrConv_PostAnswerHelp(callPres_NumberOf(call().called));
+    }
     if (self.state != RX_CALL_PRESENTED) return rxCall_ForceOver();
     const DmrCallRequest back{
         .requester = pers_OwnRequester(), .channel = call().channel, .unit = call().caller.number};
@@ -337,9 +341,6 @@ void rxCall_OnCallControl() {
 
 bool rxCall_OnLinkSlot() {
     if (!rxCall_IsInCall() || call().subKind == CALL_AS_ALERT) return false;
-    const bool isToGroup = call().addressing == ADDRESSED_TO_GROUP;
-    if (call().phase == SIGNALLING_DMR && call().isEmergency() && isToGroup)
-        dmrConv_PostAnswerHelp(callPres_NumberOf(call().called));
     rxCall_OnCallControl();
     return true;
 }
