@@ -1442,6 +1442,7 @@ TEST(DmrSiteCalls, ASiteThatAsksAgainForAMessageThatHasMadeWayDoesNotHoldUpTheCa
         simDmr_At(1.1);
         site.type("send 9C 00 00 04 00 07D1 FFFEC5");
         simDmr_At(1.3);
+        EXPECT_TRUE(site.hasPrinted("2001 to site, refused by the unit"));
         site.type("answer accept");
         simDmr_At(3);
         EXPECT_TRUE(site.hasPrinted("Voice_LC_Header 2001 to group 101"));

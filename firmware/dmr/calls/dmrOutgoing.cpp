@@ -517,11 +517,17 @@ void dmrOutgoing_OnAhoy(const DmrAhoy& ahoy) {
         if (dmrAddr_IsGateway(ahoy.source)) self.gateway = ahoy.source;
         return;
     }
-    // Nor is its question for a message that has made way for this call.
+    // Nor is the site's question for a message that has made way for this call. Without an answer
+    // it would ask for seconds, and deal with no call meanwhile.
     const bool isForMessage = ahoy.serviceKind == DMR_SERVICE_SHORT_DATA ||
                               ahoy.serviceKind == DMR_SERVICE_GROUP_SHORT_DATA ||
                               ahoy.serviceKind == DMR_SERVICE_DIVERSION;
-    if (isCall() && isForMessage) return;
+    if (isCall() && isForMessage) {
+        if (ahoy.source == DMR_GATEWAY_MESSAGES) {
+            dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
+        }
+        return;
+    }
     if (ahoy.serviceKind != DMR_SERVICE_POLL && ahoy.serviceKind != DMR_SERVICE_CANCEL) {
         dmrOutgoing_Responded();
     }

@@ -106,6 +106,7 @@ enum DmrGateway : uint32_t {
     DMR_GATEWAY_LINE = 0xFFFEC2,
     DMR_GATEWAY_IP = 0xFFFEC3,
     DMR_GATEWAY_SUPPLEMENTARY = 0xFFFEC4,
+    DMR_GATEWAY_MESSAGES = 0xFFFEC5,  // asks for what belongs to one
     DMR_GATEWAY_REGISTRATION = 0xFFFEC6,
     DMR_GATEWAY_UNIT = 0xFFFEC7,       // a unit's address is appended
     DMR_GATEWAY_OLD_GROUP = 0xFFFEC8,  // up to protocol level 1: a group's, and all units
