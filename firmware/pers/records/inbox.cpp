@@ -73,8 +73,10 @@ int placeOf(Test test) {
 }
 
 // What the user has seen makes room for what comes, and so does what has come to several: nobody
-// has been told that it is here.
-bool mayGo(const InboxEntry& old) { return old.isSeen || old.flags & INBOX_TO_SEVERAL; }
+// has been told that it is here. A call for help stays until he has seen it.
+bool mayGo(const InboxEntry& old) {
+    return old.isSeen || (!old.isUrgent && old.flags & INBOX_TO_SEVERAL);
+}
 bool isFull() {
     const auto stays = [](const InboxEntry& old) { return !mayGo(old) && !old.isText(); };
     return std::ranges::count_if(entries(), stays) == INBOX_MOST_ORDINARY;

@@ -100,7 +100,9 @@ bool addToModel(Items& items, const Item& item) {
         return count < (item.kind == CALL_LOG_TEXT ? 8 : 20) && bytes <= 383;
     };
     const auto isAny = [](const Item&) { return true; };
-    const auto stays = [](const Item& each) { return !each.isSeen && !each.isToGroup; };
+    const auto stays = [](const Item& each) {
+        return !each.isSeen && (each.isUrgent || !each.isToGroup);
+    };
     if (std::erase_if(items, [&](const Item& old) { return old.isReplacedBy(item); }) == 0) {
         const size_t longest = item.kind == CALL_LOG_TEXT ? sizeof InboxItem::text : 0;
         const size_t needed = item.isToGroup ? item.text.size() : longest;
