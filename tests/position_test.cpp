@@ -481,6 +481,26 @@ TEST(Position, AQuestionOnDmrThatSpeechCoversIsAnsweredBehindIt) {
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(10'350, 13'000); })});
 }
 
+TEST(Position, AQuestionOnDmrBesideAMessageThatWaitsForOthersIsRefused) {
+    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto talks = [] {
+        SimController().ask("d72004");
+        simDmr_Talk(3000, 13'000);
+    };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(10'000);
+        port.ask("s0500002002Hello", 1000);
+        EXPECT_NE(port.ask("w070300002002", 100).find("e005"), std::string::npos);
+        sim_RunUntil(25'000);
+        EXPECT_EQ(simDmr_Count(port.ask("w070300002002", 3000), "w0700002002"), 1u);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { sim_RunUntil(28'000); }, withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
     const auto withLocations = [](Personality& pages) { allowLocations(pages); };
     const auto dispatcher = [] {

@@ -362,6 +362,7 @@ bool dmrConv_IsDataForThisRadio(const DmrReceivedPdu& pdu) {
     return dmrConv_IsForThisRadio(pdu.destination, isToGroup(pdu));
 }
 bool dmrConv_DataBusy() { return self.busy && !self.awaitsTurn; }
+bool dmrConv_DataWaits() { return self.awaitsTurn; }
 
 void dmrConv_PostAbortData() { osMsg_PostCall(TASK_ID_CP, dmrConv_DataAbort); }
 void dmrConv_PostAbortCoveredData() { osMsg_PostCall(TASK_ID_CP, abortCovered); }

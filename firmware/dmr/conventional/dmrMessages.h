@@ -97,6 +97,7 @@ void dmrConv_SetCallAlertMode(uint32_t caller, DmrAlertMode mode);
 void dmrConv_PostSpeechWaits(bool waits);
 void dmrConv_PostGiveWayToSpeech();  // a check or the like isn't sent once more
 
+bool dmrConv_DataWaits();  // for its turn; meanwhile no other is taken
 void dmrConv_PostAbortData();
 void dmrConv_PostAbortCoveredData();  // which waits for the end of a call
 void dmrConv_EnableStatusReceive();

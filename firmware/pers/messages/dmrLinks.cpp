@@ -236,7 +236,7 @@ void tellControllerOfPlace(std::span<const uint8_t> report, uint32_t unit) {
     std::ranges::copy(report, copy);
     sysman_SerialReports().postProviderReport(copy, report.size(), unit);
 }
-bool isUnderWay() { return self.location.underWay != 0; }
+bool isUnderWay() { return self.location.underWay != 0 || dmrConv_DataWaits(); }
 constexpr SerialDataProvider provider{true,
                                       isUnderWay,
                                       sendForController,
