@@ -313,6 +313,36 @@ TEST(Position, IsReportedAmidASelectiveCall) {
                tracking(does(8000, "c", " 2001 "), reportsOnSelective(17))});
 }
 
+// The call goes on behind them.
+TEST(Position, IsReportedOnAnotherChannelAmidASelectiveCall) {
+    constexpr uint32_t AMID_IT_MS = 30'000;
+    const auto reportsElsewhere = [](uint32_t seconds) {
+        return [seconds](Personality& pages) {
+            reportsOnSelective(seconds)(pages);
+            const uint32_t channel = recordOf(pages, "channel", "Selective");
+            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+            pages.set(channel_reportChannel, channel, 0,
+                      recordOf(pages, "channelEntry", "Tracking"));
+        };
+    };
+    const auto isInCall = [](const char* command) {
+        return [command](ScriptedRadio& port) {
+            sim_RunUntil(5000);
+            if (command) port.send(command);
+            sim_RunUntil(AMID_IT_MS);
+            EXPECT_TRUE(callFlag_IsActive());
+        };
+    };
+    const auto listens = [](ScriptedRadio& port) {
+        const std::string heard = reportsIn(writtenUntil(port, AMID_IT_MS));
+        for (const char* unit : {" 2001 ", " 2002 "}) {
+            EXPECT_NE(heard.find(unit), std::string::npos) << heard;
+        }
+    };
+    sim_Fleet({tracking(isInCall("d01234A-12345"), reportsElsewhere(14)),
+               tracking(isInCall(nullptr), reportsElsewhere(17)), tracking(listens)});
+}
+
 // Once nobody has answered that message, others may talk.
 TEST(Position, AReportThatComesDueBehindAMessageCoversNobody) {
     constexpr uint32_t WRITES_MS = 8000, TALKS_MS = 17'000, ENDS_MS = 24'000;

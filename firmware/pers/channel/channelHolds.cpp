@@ -191,12 +191,14 @@ bool letsOthersFinish(uint32_t triggers) {
     return isBarred || isPolite;
 }
 
-// On an analog channel a report goes out in the pauses of a call, unless it is for another channel.
+// On an analog channel a report goes out in the pauses of a call; one for another channel, once the
+// call no longer rings.
 bool awaitsEndOfCall() {
     if (!rxCall_IsInCall() && !callFlag_IsActive()) return false;
     const ChannelEntry entry = pers_GetLastUserTarget();
     ChannelEntry reportTo;
-    return dbGet_IsDmrChannel(entry) || !cp_ReadSourceValue(entry, &reportTo) || reportTo != entry;
+    const bool staysHere = cp_ReadSourceValue(entry, &reportTo) && reportTo == entry;
+    return dbGet_IsDmrChannel(entry) || (!staysHere && (rxCall_IsInCall() || persScan_IsActive()));
 }
 
 void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {

@@ -65,8 +65,8 @@ constexpr ServiceKindRow kinds[] = {
     {SERVICE_STATUS, 1, HOLDS_CHANNEL, 4},
     {3, 1, HOLDS_CHANNEL, 4},
     {SERVICE_TEXT, 1, HOLDS_CHANNEL, 4},
-    {SERVICE_POSITION_ASKED_FOR, 1, ON_CHANNEL, 5},
-    {SERVICE_POSITION_PERIODIC, 1, HOLDS_CHANNEL, 5},
+    {SERVICE_POSITION_ASKED_FOR, 1, ON_CHANNEL, 4},
+    {SERVICE_POSITION_PERIODIC, 1, HOLDS_CHANNEL, 4},
     {SERVICE_POSITION_WITH_SPEECH, 2, SVC_ALWAYS_NESTS, 5},
     {SERVICE_POSITION_EMERGENCY, 9, 0, 8},
     {SERVICE_POSITION_EMERGENCY_REPEATED, 9, HOLDS_CHANNEL, 8},
@@ -412,7 +412,7 @@ bool nest(Service* newcomer) {
 bool isUnseen(const Service& service) { return isText(service) || isPosition(service.serviceKind); }
 bool mayBeBeneath(const Service& service) {
     const ServiceKind kind = service.serviceKind;
-    if (isPosition(kind)) return !dbGet_IsDmrChannel(service.channel);
+    if (isPosition(kind)) return !dbGet_IsDmrChannel(current()->channel);
     return isText(service) || kind == SERVICE_STATUS ||
            (kind >= SERVICE_DMR_ALERT && kind <= SERVICE_DMR_UNINHIBIT);
 }
@@ -445,7 +445,8 @@ bool hasPlaceBeneath() {
 }
 
 // From then on it is as if the call had come while the message was under way. The next one takes
-// the place of what is unseen, and holds the channel as that did.
+// the place of what is unseen, and holds the channel as that did. To report on another channel, the
+// radio leaves a call by tones for a moment, as it does without one.
 bool startBeneath() {
     constexpr uint8_t MOST_SHOWN_LATER = 3;
     if (!current() || !hasPlaceBeneath()) return false;
@@ -457,7 +458,13 @@ bool startBeneath() {
         return !mayBeBeneath(*service) || !waits;
     });
     if (first == end || !mayBeBeneath(**first)) return false;
-    if (!isOnChannel((*first)->channel)) return false;
+    if (!isOnChannel((*first)->channel)) {
+        if (persScan_IsActive() || first != self.queue || !isPosition((*first)->serviceKind)) {
+            return false;
+        }
+        nest(*first);
+        return true;
+    }
     Service* message = dequeue(static_cast<uint8_t>(first - self.queue));
     if (takesPlace) {
         message->channelSlot = (*below)->channelSlot;
