@@ -10,6 +10,7 @@
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
+#include "settings/dmrChannels.h"
 #include "settings/links.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
@@ -171,6 +172,26 @@ TEST(DmrServices, WorkWhateverTheNumberOfTheRadioChannel) {
 }
 
 // It would spoil a call that the radio itself doesn't hear.
+TEST(DmrServices, AControllerIsToldWhoHasSentAStatusThatTheRadioObeys) {
+    const auto isTold = [] {
+        SimController port;
+        sim_RunUntil(9000);
+        EXPECT_NE(port.heard().find("r57008022002"), std::string::npos);
+    };
+    const auto sends = [] {
+        SimController port;
+        sim_RunUntil(5000);
+        port.send("d98200102");
+        sim_RunUntil(9000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, isTold,
+                            [](Personality& pages) {
+                                constexpr uint16_t BUSY = 1;
+                                pages.set(status_received, BUSY, 0, STATUS_RECEIVED_BOTH);
+                            }),
+               simDmr_Radio(SIM_DMR_DIRECT, sends)});
+}
+
 TEST(DmrServices, AStatusIsNotSentIntoTheSpeechOfOthers) {
     sim_PlayScript(
         {

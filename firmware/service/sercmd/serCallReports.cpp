@@ -99,8 +99,9 @@ void serCmd_ReportStatus(const StatusReceived& status) {
     if (isDmr) {
         const std::string_view group =
             status.flag ? serPayload_Text(status.receiver.shortName) : "";
-        const std::string_view sender = serPayload_Text(status.sender.shortName);
-        payload.text(group).text(group.empty() || sender.empty() ? "" : "-").text(sender);
+        SerPayload sender;  // an alarm that a call hides names none
+        if (status.sender.number != 0) sender.number(status.sender.number);
+        payload.text(group).text(group.empty() || sender.size == 0 ? "" : "-").text(sender);
     }
     if (serCmd_EventsWanted()) serCmd_SendReport('r', payload);
 }

@@ -56,7 +56,8 @@ TEST_F(SerEvents, TellTheStartAndThatTheChannelIsFree) {
 
 TEST_F(SerEvents, BecomeFrames) {
     constexpr CountedText<13> codes = {5, {1, 2, 3, 10, 10}}, caller = {5, {1, 2, 3, 4, 6}};
-    const NameRecord unit = {.shortName = {4, "2002"}}, group = {.shortName = {3, "101"}};
+    const NameRecord unit = {.number = 2002, .shortName = {4, "2002"}},
+                     group = {.shortName = {3, "101"}};
     const struct {
         std::function<void()> happens;
         std::string frames;
