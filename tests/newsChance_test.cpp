@@ -95,7 +95,8 @@ struct User {
         user_Presses("f4");
         if (log.empty()) return;
         readUnlessAlarm();
-        if (upTo(1) == 0 && comes()) readUnlessAlarm();
+        // What comes now isn't read if he has gone, or talks.
+        if (upTo(1) == 0 && comes() && upTo(2) == 0) return void(user_Waits(61'000));
         if (!isAtSite && upTo(1) == 0) return simPanel_Hold("talk", 500);
         read(*onDisplay());
         user_Presses("left");

@@ -52,8 +52,11 @@ void uiState_OnMessage1C94(const CallLogSnapshot& log) {
     if (hasMoved && uiState_ScrollOverride() && screen_HasFocus(home_Window())) {
         uiEvt_Post(EVENT_START, log.state == CALL_LOG_SHOWN ? EVENT_KEY_USED : EVENT_END_OF_LIST);
     }
-    // Whoever hurries home from a menu, or clears the former item, hasn't read this one yet.
-    if (log.isNew && uiState_HasUnread() && uiMode_Is0()) screen_MarkNews(home_Window());
+    // Whoever hurries home from a menu, or clears the former item, hasn't read this one yet. The
+    // call log shows it by itself.
+    const bool isHidden = screen_FindWindow(SCREEN_CALL_LOG) == nullptr;
+    if (log.isNew && isHidden && uiState_HasUnread() && uiMode_Is0())
+        screen_MarkNews(home_Window());
     home_Update();
 }
 

@@ -105,8 +105,8 @@ void closeOldOptions() {
     if (self.hasChanged) screen_PostResult(SCREEN_CALL_LOG_OPTIONS, 1);
 }
 
-// What the log shows is read, but for a call for help: that stays news until the user clears it,
-// and so does what has come behind it.
+// What the log shows as its user presses a key is read, but for a call for help: that stays news
+// until he clears it, and so does what has come behind it.
 void noteRead() {
     if (uiState_CallLog().flags & CALL_LOG_URGENT) return;
     uiState_SetUnread(false);
@@ -144,7 +144,9 @@ bool scroll(PwWindow* window, bool down) {
 }
 
 void onKey(PwWindow* window, UiKey key) {
+    // Whoever talks may not have looked at what has just come.
     if (key == UI_KEY_TALK) return screen_ScheduleRefresh();
+    noteRead();
     if (key == UI_KEY_UP || key == UI_KEY_DOWN)
         return uiEvt_AnswerKey(scroll(window, key == UI_KEY_DOWN));
     uiEvt_AnswerKey(key == UI_KEY_LEFT || key == UI_KEY_RIGHT);
@@ -176,7 +178,6 @@ bool onMessage(const PwEvent& event) {
     if (!page_MessageOf<CallLogSnapshot>(event)) return false;
     if (uiState_CallLog().state == CALL_LOG_NO_ROOM) return false;  // nothing has changed
     noteChange();
-    noteRead();
     if (uiState_CallLog().count != 0) {
         screen_MarkNews(event.window);
         read(event.window);
