@@ -506,7 +506,7 @@ void msgEntry_ComposeFromPosition() {
     size_t length = 0;
     for (const char* byte = text; *byte != 0; byte++) {
         const auto value = static_cast<uint8_t>(*byte);
-        if (value < 0x80 || messageLimit().unit != TEXT_UNIT_CHARACTERS) {
+        if (value < 0x80 || messageLimit().encoding != UNITS_OF_ASCII) {
             text[length++] = *byte;
         } else if (value >= 0xC0) {
             text[length++] = ' ';  // for the degree sign, which ASCII lacks

@@ -2,6 +2,7 @@
 #include "pers/interface/positionMessages.h"
 #include "sim/board/adcChip.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simSignalling.h"
 #include "ui/engine/uiState.h"
 
 TEST(ValuePopup, FollowsWhatItMeasures) {
@@ -94,4 +95,20 @@ TEST(PositionPage, ShowsOneFixInEachForm) {
         }
         simPanel_Save("position");
     });
+}
+
+TEST(PositionPage, BecomesATextOfTheLettersThatTheSystemHas) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        simSignalling_Run(system, [=] {
+            sim_RunFor(8000);
+            user_Does("gnss fix 47.5 8.25");
+            user_Chooses("Position");
+            user_Waits(2000);
+            EXPECT_EQ(
+                user_Presses("right"),
+                system == SIM_MPT
+                    ? "Text / N  47 30'00.0\" / E  08 15'00.0\" / Back  Edit  Send"
+                    : "Text / N  47\u00B030'00.0\" / E  08\u00B015'00.0\" / Back  Edit  Send");
+        });
+    }
 }
