@@ -15,6 +15,7 @@
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 #include "trunking/mpt1327/mptCall.h"
+#include "trunking/mpt1327/mptMessages.h"
 
 namespace {
 
@@ -682,6 +683,18 @@ TEST(MptCalls, AMemberWhoHasTalkedForTooLongStaysInHisGroupsCall) {
     };
     sim_MptFleet(site, {caller, member},
                  [](Personality& pages) { pages.set(hunting_talk, SIM_MPT, 0, 4); });
+}
+
+// The end of the call was still on its way to whoever passes the key on.
+TEST(MptCalls, AKeyThatIsPressedAsACallEndsDoesntTalkInTheNextOne) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     osMsg_SendEvent(TASK_ID_MPT, MPT_MSG_SET_OPTION0, TRUNK_KEY_DOWN);
+                     site.type("call 6000");
+                     ASSERT_NE(radio.await("c5"), "");
+                     radio.listen(1500);
+                     EXPECT_TRUE(panelSays("rf", "transmitter  off"));
+                 }});
 }
 
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {

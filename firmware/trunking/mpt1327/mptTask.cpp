@@ -184,9 +184,11 @@ void onHook(const TaskEvent& takesPart) {
     if (phase().onHook) phase().onHook();
 }
 
+// The call may have ended meanwhile. Nobody would tell of the key's release before the next one.
 void onKey(const TaskEvent& key) {
+    if (mpt_GetCallPhase() != MPT_PHASE_PAYLOAD) return;
     setModeFlag(HUNT_MODE_KEY_PRESSED, key.value == TRUNK_KEY_DOWN);
-    if (mpt_GetCallPhase() == MPT_PHASE_PAYLOAD) mpt_UpdateTransmitState();
+    mpt_UpdateTransmitState();
 }
 
 void onDtmfKey(const DtmfKeyDown& key) {
