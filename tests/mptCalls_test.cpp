@@ -697,6 +697,30 @@ TEST(MptCalls, AKeyThatIsPressedAsACallEndsDoesntTalkInTheNextOne) {
                  }});
 }
 
+// His radio takes that for the pause in which the call ends. The other one talks on.
+TEST(MptCalls, ACallerInADeadSpotAtTheTimeLimitStaysInHisGroupsCall) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B790");
+        listenUntil(radio, 6);
+        panel_Do("away on");
+        listenUntil(radio, 11);
+        panel_Do("away off");
+        listenUntil(radio, 12.5);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+        listenUntil(radio, 16);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        listenUntil(radio, 5);
+        panel_Do("talk on");
+        listenUntil(radio, 14);
+        panel_Do("talk off");
+        listenUntil(radio, 16);
+    };
+    sim_MptFleet(site, {caller, member},
+                 [](Personality& pages) { pages.set(numbering_callSeconds, SIM_MPT, 0, 8); });
+}
+
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -229,7 +229,7 @@ constexpr MsgRow inMptMode[] = {
     on<MptHuntBits::ID, [](const MptHuntBits& bits) { hunt_UpdateStatusBits(bits.request); }>,
     on<MPT_MSG_SET_OPTION1, onHook>,
     on<MPT_MSG_SET_OPTION0, onKey>,
-    on<MPT_MSG_CLEAR_DOWN, mpt_ClearDown>,
+    on<MPT_MSG_CLEAR_DOWN, mpt_EndAtTimeLimit>,
     on<MptChannelRequest::ID, onChannelRequest>,
     on<MPT_MSG_SET_HUNT_MODE, [](const TaskEvent& mode) { hunt_SetServiceLevel(mode.value); }>,
     on<MPT_MSG_SET_HUNT_FLAGS, [](const TaskEvent& flags) { hunt_SetServiceBits(flags.value); }>,

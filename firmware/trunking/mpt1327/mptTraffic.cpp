@@ -54,6 +54,7 @@ struct MptTrafficState {
     bool keyAwaitsWord;   // which may end the call
     bool isCaller;
     bool isTalkerHeard;
+    bool hasAskedForEnd;  // and stays until the site has cleared the channel
     uint32_t carrierTicks;
 
     // In ticks; 0: it doesn't run.
@@ -397,7 +398,8 @@ void onMaint(const MptReceived& message) {
 void onClear(const MptFields& clear) {
     if (!isForThisCall(clear)) return;
     if (!mpt_Call().isSpecialEmergency()) mpt_NotifyIncomingEnd();
-    mpt_LeaveCall(TERM_CLEAR_NORMAL, hunt_IsChannelInBandPlan(clear.cont) ? clear.cont : 0);
+    mpt_LeaveCall(self.call.hasAskedForEnd ? TERM_CLEAR_BY_RADIO : TERM_CLEAR_NORMAL,
+                  hunt_IsChannelInBandPlan(clear.cont) ? clear.cont : 0);
 }
 
 void onAhyp(const MptReceived& message) {
@@ -558,6 +560,18 @@ void mpt_ClearDown() {
     if (!isPayload()) return;
     mpt_NotifyIncomingEnd();
     mpt_Disconnect();
+}
+
+// The site may not end a group's call for him: others have begun it, he is in a dead spot, or
+// somebody begins to talk just then. Elsewhere he would be deaf to those who talk on.
+void mpt_EndAtTimeLimit() {
+    const bool isOfGroup =
+        self.call.isCaller && !self.call.dataMode && (mpt_Call().incomingWord & TRUNK_FLAG_GROUP);
+    if (!isPayload() || !isOfGroup || isEmergency()) return mpt_ClearDown();
+    self.call.hasAskedForEnd = true;
+    self.call.siteClearsCountdown = 2 * SITE_CLEARS_TICKS;  // some pass while it asks
+    mpt_SendDisconnect();
+    mpt_ResumeReceive();
 }
 
 // While another one talks, the site can't hear a disconnect. It would leave him alone in the call,

@@ -31,6 +31,7 @@ bool mpt_DtmfCheck();
 void mpt_DtmfDone();
 
 void mpt_ClearDown();  // nothing outside a call
+void mpt_EndAtTimeLimit();
 void mpt_Disconnect(TrunkEvent event = TRUNK_EVENT_CLEARED);
 void mpt_LeaveCall(TermClearReason reason, uint16_t controlChannel = 0);  // without a word
 void mpt_ResetTrafficChannel();
