@@ -1996,6 +1996,25 @@ TEST(DmrCalls, WhatIsAskedForAmidOwnSpeechOrACheckFollowsIt) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, answers)});
 }
 
+TEST(DmrCalls, AToneThatTheChannelHasFromItsAnalogTimesKeepsNothingFromTheAir) {
+    const auto asks = [] {
+        SimController port;
+        for (const char* request : {"d912002", "d922002"})
+            EXPECT_EQ(simDmr_Count(port.ask(request, 3000), "p1C1"), 1u) << request;
+        port.ask("f20", 1000);
+    };
+    const auto answers = [] {
+        sim_RunUntil(9500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+    };
+    const auto withTone = [](Personality& pages) {
+        pages.set(channel_transmitToneKind, SIM_DMR_DIRECT, 0,
+                  CHANNEL_TRANSMIT_TONE_KIND_CTCSS_TONE);
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, asks, withTone), simDmr_Radio(SIM_DMR_DIRECT, answers)});
+}
+
 // The answer to it may never come.
 TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
     constexpr uint32_t SENT_MS = 2500, TALKS_FOR_MS = 12'000;

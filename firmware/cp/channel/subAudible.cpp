@@ -214,7 +214,9 @@ constexpr MsgRow messages[] = {
 }  // namespace
 
 SubAudibleBlock subAud_LoadBlock(RadioChannel channel, uint16_t profile) {
-    const SignallingOverride choice = choiceFor(channel);
+    // A DMR channel may still have those of the analog one that it was.
+    SignallingOverride choice{};
+    if (!dbGet_IsDmrProfile(profile)) choice = choiceFor(channel);
     const auto txType = static_cast<SubSigType>(choice.txType);
     const auto rxType = static_cast<SubSigType>(choice.rxType);
     SubAudibleBlock block{};
