@@ -1366,7 +1366,8 @@ TEST(DmrSiteCalls, AnAlarmIsShownToWhoeverCallsOrRingsAndStaysBehindTheCall) {
     simDmr_Calls(site, {caller, called});
 }
 
-// The site gives him his group's call where that stands already.
+// The site gives him his group's call where that stands already. Behind it PTT calls the group,
+// also right after "Clear".
 TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
     SimSite site("dmr");
     const auto talker = [](TrunkedRadio& radio) {
@@ -1381,6 +1382,10 @@ TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
         hangUp(radio, 18);
         simDmr_At(19);
         EXPECT_TRUE(simPanel_Text().starts_with("Emergency / Base")) << simPanel_Text();
+        simPanel_Press("left");
+        simDmr_Speak(20, 21);
+        EXPECT_EQ(simDmr_WhereAt(21.5), "5/2 in a call");
+        hangUp(radio, 22);
     };
     const auto callsForHelp = [](TrunkedRadio&) {
         simDmr_At(3);
@@ -1389,14 +1394,14 @@ TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
         simDmr_At(17.9);
         EXPECT_EQ(simPanel_Text().find("Emergency"), std::string::npos) << simPanel_Text();
-        simDmr_At(19);
+        simDmr_At(22.5);
     };
     const auto joinsForHisSake = [](TrunkedRadio& radio) {
         hangUp(radio, 2.5);
         simDmr_At(4);
         EXPECT_TRUE(simPanel_Text().starts_with("Emergency / Base")) << simPanel_Text();
         simDmr_Speak(14, 15.5);
-        simDmr_At(19);
+        simDmr_At(22.5);
     };
     simDmr_Calls(site, {talker, callsForHelp, joinsForHisSake});
 }

@@ -267,12 +267,14 @@ bool isWorthShowing(const UiCallRecord& call) {
 }
 
 // PTT calls whoever is shown as the last caller, so he goes when the user speaks to another one.
+// Whoever has called for help is answered in the group.
 void storeCaller(const UiCallRecord& call) {
+    const bool isAlarm = call.callType == CALL_TYPE_ALARM;
     if (!call.incoming && isMessage()) return;
     home_StopPartyTimer();
-    if (call.incoming && isWorthShowing(call)) {
+    if (call.incoming && !isAlarm && isWorthShowing(call)) {
         uiState_SetUnitCallRecord(call);
-    } else if (!isMessage()) {
+    } else if (isAlarm || !isMessage()) {
         uiState_SetUnitCallRecord({});
     }
     uiReq_StoreCallRecord(uiState_StoredCall());
