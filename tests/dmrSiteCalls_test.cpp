@@ -935,6 +935,27 @@ TEST(DmrSiteCalls, TimeLimitsEndATalkerAndACall) {
                  [](Personality& pages) { pages.set(dmrAccess_talkSeconds, SIM_DMR, 0, 6); });
 }
 
+// His radio takes that for the pause in which the call ends. The other one talks on.
+TEST(DmrSiteCalls, ACallerInADeadSpotAtTheTimeLimitStaysInHisGroupsCall) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_At(6);
+        panel_Do("away on");
+        simDmr_At(11);
+        panel_Do("away off");
+        EXPECT_EQ(simDmr_WhereAt(12.5), "5/2 in a call, hears");
+        hangUp(radio, 15);
+        simDmr_At(17);
+    };
+    const auto member = [](TrunkedRadio&) {
+        simDmr_Speak(5, 14);
+        simDmr_At(17);
+    };
+    simDmr_Calls(site, {caller, member},
+                 [](Personality& pages) { pages.set(numbering_callSeconds, SIM_DMR, 0, 8); });
+}
+
 TEST(DmrSiteCalls, ATalkerWhoseSiteDiesStopsAndRegistersAtTheOther) {
     for (const double untilS : {9.0, 13.5}) {
         SimSite site("dmr"), other("dmr", 2);

@@ -99,8 +99,7 @@ void release() {
 }
 
 void releaseAtTimeLimit() {
-    dmrTch_NoteTimeUp();
-    release();
+    if (dmrTch_EndsAtTimeLimit()) release();
 }
 
 // --- What the radio answers by itself

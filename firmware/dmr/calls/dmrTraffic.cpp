@@ -493,6 +493,11 @@ void onNobodyHeard(TimeoutHolder*) {
 void enterDisconnected() {
     const bool mayHearSite = self.call.hasSync && !self.stopped;
     const bool isOver = self.call.end.site != SITE_HOLDS_CALL;
+    // Others have begun the group's call, or the radio is in a dead spot: it goes on.
+    if (!isOver && self.call.end.timeIsUp && !self.stopped) {
+        self.call.end = {};
+        return dmrTch_Event(TCH_ON_SETTLED);
+    }
     if (isOver || !mayHearSite || !isWithAnotherRadio()) return dmrTch_Event(TCH_ON_DONE);
     self.call.end.plan = PLAN_INTERRUPT;
     baseLib_TimeoutArm(&self.disconnected, TALKER_HEARD_MS);
@@ -578,7 +583,8 @@ constexpr Transitions transitions = [] {
     t.in(TCH_REJOIN, {STOP, END, SPEECH, NO_CUT, FAILED, SYNC, {TCH_ON_NO_SYNC, TCH_JOIN_WAIT},
                       {TCH_ON_DONE, TCH_CLEANUP}});
     t.in(TCH_DISCONNECTED, {{TCH_ON_DONE, TCH_CLEANUP}, {TCH_ON_STOP, TCH_CLEANUP}, {TCH_ON_END_CALL, TCH_CLEANUP},
-                            {TCH_ON_SPEECH, TCH_INTERRUPT_LEAVE}, {TCH_ON_SPEECH_OVER, TCH_INTERRUPT_LEAVE}});
+                            {TCH_ON_SETTLED, TCH_LISTEN}, {TCH_ON_SPEECH, TCH_INTERRUPT_LEAVE},
+                            {TCH_ON_SPEECH_OVER, TCH_INTERRUPT_LEAVE}});
     return t;
 }();
 // clang-format on
@@ -650,6 +656,7 @@ void dmrTch_Release() {
         return dmrCall_StartGuard();
     }
     giveReason(TERM_CLEAR_BY_RADIO);
+    if (isLeaving()) end.timeIsUp = false;  // its user wants to leave now, however the call goes on
     end.leftByUser = !self.call.offered;
     // On the way back from the control channel the wish waits, and no longer than in a first join.
     if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN) && !dmrTch_LeavesByInterrupt()) {
@@ -660,7 +667,14 @@ void dmrTch_Release() {
     endCall();
 }
 
-void dmrTch_NoteTimeUp() { self.call.end.timeIsUp = true; }
+// Whoever left a group that talks on would be deaf to it. So only the site ends its call.
+bool dmrTch_EndsAtTimeLimit() {
+    const bool isOfGroup =
+        dmrTch_HasJoined() && self.grant.isGroupCall && !self.grant.isData && !dmrTch_IsOwnHelp();
+    if (isOfGroup && !(listens() && endsCallForAll())) return false;
+    self.call.end.timeIsUp = isOfGroup;
+    return true;
+}
 
 void dmrTch_SetOffered(bool offered) {
     if (!isLeaving()) self.call.offered = offered;
