@@ -313,9 +313,29 @@ TEST(Position, IsReportedAmidASelectiveCall) {
                tracking(does(8000, "c", " 2001 "), reportsOnSelective(17))});
 }
 
-// The call goes on behind them.
+// It is part of the over, which keeps the call open for another 30 s.
+TEST(Position, FollowsAnOverInASelectiveCall) {
+    const auto placesBehind = [](Personality& pages) {
+        reportsOnSelective(3000)(pages);
+        pages.set(gps_placeWithAccessory, 0, 0, 1);
+        pages.set(gps_attachSeconds, 0, 0, 1);
+    };
+    const auto talks = [](ScriptedRadio& port) {
+        sim_RunUntil(5000);
+        port.send("d012346-12345");
+        simDmr_Talk(25'000, 30'000);
+        sim_RunUntil(50'000);
+        EXPECT_TRUE(callFlag_IsActive());
+    };
+    const auto listens = [](ScriptedRadio& port) {
+        EXPECT_NE(reportsIn(writtenUntil(port, 50'000)).find(" 2001 "), std::string::npos);
+    };
+    sim_Fleet({tracking(talks, placesBehind), tracking(listens, placesBehind)});
+}
+
+// The call goes on behind them, until nobody has talked for 30 s.
 TEST(Position, IsReportedOnAnotherChannelAmidASelectiveCall) {
-    constexpr uint32_t AMID_IT_MS = 30'000;
+    constexpr uint32_t AMID_IT_MS = 30'000, ENDED_MS = 50'000;
     const auto reportsElsewhere = [](uint32_t seconds) {
         return [seconds](Personality& pages) {
             reportsOnSelective(seconds)(pages);
@@ -331,6 +351,8 @@ TEST(Position, IsReportedOnAnotherChannelAmidASelectiveCall) {
             if (command) port.send(command);
             sim_RunUntil(AMID_IT_MS);
             EXPECT_TRUE(callFlag_IsActive());
+            sim_RunUntil(ENDED_MS);
+            EXPECT_FALSE(callFlag_IsActive());
         };
     };
     const auto listens = [](ScriptedRadio& port) {

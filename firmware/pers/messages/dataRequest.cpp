@@ -7,6 +7,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/serialReports.h"
+#include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
@@ -195,6 +196,7 @@ bool dataReq_IsAwaitingAck() { return self.awaitsAck; }
 
 void dataReq_OnTransmitted(bool wantsAck) {
     if (self.state != DATAREQ_SENDING) return;
+    if (self.mode != SDL_BY_POSITION_WITH_SPEECH) chanLevel_OnData();  // else part of an over
     if (!wantsAck) return tell(dataReq_Finish().transmitted, false);
     self.state = DATAREQ_AWAITING_ACK;
     self.nextAckIsOfOthers = false;

@@ -48,7 +48,7 @@ constinit struct {
 
     SoftTimer* timer;
     bool timerRestarts;  // after an interruption; else it goes on
-    bool isData;         // what was heard last: behind it, and its answer, the timer only goes on
+    bool isData;         // heard or sent last: behind it, and its answer, the timer only goes on
     uint64_t heardMs;    // since then somebody is heard
     uint32_t periodMs;   // 0: until somebody ends it
     uint32_t remainingMs;
@@ -338,7 +338,7 @@ void chanLevel_Resume() {
     const bool restarts = self.timerRestarts && !self.isData;
     osTimer_Start(self.timer, restarts ? self.periodMs : remainingMs);
 }
-void chanLevel_OnData() { self.isData = true; }
+void chanLevel_OnData() { self.isData = !linkSlot_AnyBusy(); }
 
 void chanLevel_OnChannelEntered() {
     chanLevel_Step(MONITOR_END_HELD);

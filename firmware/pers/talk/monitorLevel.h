@@ -47,5 +47,5 @@ void chanLevel_Refresh();
 void chanLevel_EndModes();
 void chanLevel_Suspend();  // the radio transmits
 void chanLevel_Resume();
-void chanLevel_OnData();  // what is heard isn't speech
+void chanLevel_OnData();  // what is heard or sent isn't speech
 void chanLevel_OnChannelEntered();
