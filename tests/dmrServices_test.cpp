@@ -171,7 +171,6 @@ TEST(DmrServices, WorkWhateverTheNumberOfTheRadioChannel) {
     }
 }
 
-// It would spoil a call that the radio itself doesn't hear.
 TEST(DmrServices, AControllerIsToldWhoHasSentAStatusThatTheRadioObeys) {
     const auto isTold = [] {
         SimController port;
@@ -192,6 +191,7 @@ TEST(DmrServices, AControllerIsToldWhoHasSentAStatusThatTheRadioObeys) {
                simDmr_Radio(SIM_DMR_DIRECT, sends)});
 }
 
+// It would spoil a call that the radio itself doesn't hear.
 TEST(DmrServices, AStatusIsNotSentIntoTheSpeechOfOthers) {
     sim_PlayScript(
         {

@@ -317,7 +317,7 @@ TEST(Position, IsReportedAmidASelectiveCall) {
 TEST(Position, FollowsAnOverInASelectiveCall) {
     const auto placesBehind = [](Personality& pages) {
         reportsOnSelective(3000)(pages);
-        pages.set(gps_placeWithAccessory, 0, 0, 1);
+        pages.set(gps_placeWithAccessory, 0, 0, GPS_PLACE_WITH_ACCESSORY_BEHIND);
         pages.set(gps_attachSeconds, 0, 0, 1);
     };
     const auto talks = [](ScriptedRadio& port) {
