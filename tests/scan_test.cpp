@@ -32,6 +32,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
@@ -871,6 +872,42 @@ TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {
         simDmr_Talk(5000, 8000);
     };
     sim_Fleet({{scanner, change}, {talker}});
+}
+
+// He may end soon behind the look that has found him.
+TEST(Scan, LetsItsUserAnswerWhoeverCallsHimAloneOnThePriorityChannel) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_REPEATER, SIM_DMR_DIRECT});
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIM_DMR_DIRECT);
+        pages.set(scanList_priorityBusyMs, LIST_WATCH, 0, 1000);
+    };
+    const SimSite repeater("repeater");
+    for (const uint32_t endMs : {6700, 6900, 7100, 7300}) {
+        SCOPED_TRACE(endMs);
+        const auto scanner = [endMs] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(LIST_WATCH);
+            EXPECT_TRUE(simDmr_HearsAt(5500));
+            simDmr_Talk(endMs + 1000, endMs + 2000);
+            EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+        };
+        const auto caller = [endMs] {
+            SimController port;
+            sim_RunUntil(5000);
+            port.send("d72001");
+            simDmr_Talk(6000, endMs);
+            sim_RunUntil(endMs + 2000);
+        };
+        const auto talker = [endMs] {
+            simDmr_Talk(4000, 9000);
+            sim_RunUntil(endMs + 2000);
+        };
+        sim_Fleet({{scanner, change},
+                   simDmr_Radio(SIM_DMR_DIRECT, caller),
+                   simDmr_Radio(SIM_DMR_REPEATER, talker)});
+    }
 }
 
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {

@@ -185,6 +185,8 @@ void beginCall(const Heard& heard) {
     } else if (isForUs) {
         setState(heard.ended ? OUR_HANG : OURS, heard.source);
         if (heard.priority == DMR_PRIORITY_EMERGENCY) self.inNeed = heard.source;
+        // The one that was heard before the look makes way.
+        if (convScan_IsOnLook() && self.saved && self.saved->state != NO_CALL) tellState({});
         dmrConv_SendCallNotice(DMR_NOTICE_NEW_CALL, heard);
         if (heard.group) tellTalker(heard);
     } else {
@@ -332,7 +334,10 @@ void dmrConv_SaveRestoreCall(LookNotice notice) {
     }
     const std::optional<Saved> saved = std::exchange(self.saved, {});
     if (!saved || saved->state == NO_CALL) return;
-    if (notice == LOOK_MOVED) return tellState({.ended = true});
+    if (notice == LOOK_MOVED) {
+        if (!dmrConv_HasCall()) tellState({.ended = true});
+        return;
+    }
     const bool isSilent = dmrConv_Activity() == DMR_ACTIVITY_IDLE;
     self.call = saved->call;
     setState(saved->state, self.call.source);
