@@ -910,6 +910,25 @@ TEST(Scan, LetsItsUserAnswerWhoeverCallsHimAloneOnThePriorityChannel) {
     }
 }
 
+TEST(Scan, HearsAGroupWithoutGapsWhereItsPriorityChannelIsForAnotherOneOfThatFrequency) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_REPEATER, SIM_DMR_DIRECT});
+        pages.set(scanList_priority1, LIST_WATCH, 0, SCAN_LIST_PRIORITY1_FIXED);
+        pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIM_DMR_REPEATER);
+        for (const ParamField field : {channel_receiveHz, channel_transmitHz})
+            pages.set(field, SIM_DMR_REPEATER, 0, 446'500'000);
+        pages.set(channel_defaultGroup, SIM_DMR_REPEATER, 0, 3);
+        pages.set(channel_receiveGroups, SIM_DMR_REPEATER, 0, 0);
+    };
+    const auto scanner = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        start(LIST_WATCH);
+        for (uint32_t ms = 5500; ms < 10'000; ms += 100) EXPECT_TRUE(simDmr_HearsAt(ms)) << ms;
+    };
+    sim_Fleet({{scanner, change}, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 10'000); })});
+}
+
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {
     const auto voter = [] {
         sim_StartRadio();

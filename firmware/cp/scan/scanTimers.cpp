@@ -88,9 +88,25 @@ void onSampled(uint32_t member, uint32_t squelchPreset, bool open, int16_t level
             .member = member, .squelchOpen = open, .level = level, .thresholdKey = squelchPreset});
 }
 
+// A repeater may have a DMR channel for each of its groups. While one talks, no other one can.
+bool isTakenByHome(ChannelEntry member) {
+    const ChannelEntry home = self.look.home.channel;
+    if (!self.look.isHeard || !dbGet_IsDmrChannel(home) || !dbGet_IsDmrChannel(member))
+        return false;
+    const auto isSame = [&](ParamField field) {
+        return paramDb_ReadField(field, dbGet_ChannelOfEntry(home)) ==
+               paramDb_ReadField(field, dbGet_ChannelOfEntry(member));
+    };
+    return member != home && isSame(channel_receiveHz) && isSame(channel_timeslot2) &&
+           isSame(channel_colourCode);
+}
+
 void sample(ScanEntryRef member) {
     const ChannelEntry home = self.look.home.channel;
-    while (self.look.looksAtAll && member.channel == home) member = convScanList_NextPriority();
+    const auto isSkipped = [&] {
+        return (self.look.looksAtAll && member.channel == home) || isTakenByHome(member.channel);
+    };
+    while (member.exists() && isSkipped()) member = convScanList_NextPriority();
     if (!member.exists() || member.channel == home) return comeHome();
     const RadioChannel channel = dbGet_ChannelOfEntry(member.channel);
     rxUnmute_Evaluate(UNMUTE_FREEZE);
