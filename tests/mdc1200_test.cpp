@@ -6,6 +6,7 @@
 #include "settings/profiles.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/simBoot.h"
@@ -20,6 +21,8 @@ auto dispatcherSends(uint16_t header, uint16_t unit) {
     return [=] { mdc_RequestBurst({MDC_WITH_HEADER, unit, header}); };
 }
 constexpr uint16_t KILL = 0x2B00, REVIVE = 0x2B0C;
+
+constexpr uint16_t IDENTIFIED = 4;  // profile of the channel
 
 auto isKilled(bool killed) {
     return [killed] { EXPECT_EQ(radioSvc_IsKilled(), killed); };
@@ -48,6 +51,22 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
         {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
         {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
     });
+}
+
+// Also behind an alert amid the over.
+TEST(Mdc1200, AnAccessoryThatPlaysTheIdentityLeavesTheMicrophoneOnTheAir) {
+    constexpr uint8_t FROM_MICROPHONE = 31;
+    const auto speaks = [] { EXPECT_TRUE(dspChip_IsRouted(FROM_MICROPHONE)); };
+    sim_PlayScript(
+        {
+            ALL_TO_MDC,
+            {{{"panel accessory in"}}, 500, {}},
+            {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
+            {{{speaks, "panel key f3 down"}}, 300, {}},
+            {{{"panel key f3 up"}}, 1000, {}},
+            {{{speaks}}, 0, {}},
+        },
+        [](Personality& pages) { pages.set(profile_hearsOwnSignalling, IDENTIFIED, 0, 1); });
 }
 
 TEST(Mdc1200, KillsNoRadioWithTheDefaultPages) {
@@ -98,7 +117,6 @@ TEST(Mdc1200, ARevivedUserMayCallForHelpAtOnce) {
 }
 
 TEST(Mdc1200, WhoIsAlarmedHearsTheMicrophoneBehindItAlsoOnAQuietChannel) {
-    constexpr uint16_t IDENTIFIED = 4;
     constexpr uint32_t CALLS_MS = 42'000;
     const std::string calls = "r60110FF07D1 r60110FF07D1 r60110FF07D1";
     const auto hears = [] { EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text(); };

@@ -221,6 +221,15 @@ void leaveTxSource() {
     if (self.routeOn) audioRoute_SetTxSourceType(TX_SOURCE_ACCESSORY);
 }
 
+void disengage(bool speechGoesOn) {
+    if (!std::exchange(self.accessoryEngaged, false)) return;
+    if (!speechGoesOn) audioRoute_SelectReceive();
+    audioArb_SetRequest(AUDIO_MICROPHONE, false);
+    audioRoute_SetDefaultRouting();
+    leaveTxSource();
+    audioRoute_Apply();
+}
+
 void setRouteConfig(bool enable) { self.routeEnabled = enable; }
 
 void engageIfSpeaking() {
@@ -302,21 +311,14 @@ void accPath_Engage() {
     audioRoute_SetTxSourceType(TX_SOURCE_ACCESSORY);
     audioRoute_Apply();
 }
-void accPath_Disengage() {
-    if (!std::exchange(self.accessoryEngaged, false)) return;
-    audioRoute_SelectReceive();
-    audioArb_SetRequest(AUDIO_MICROPHONE, false);
-    audioRoute_SetDefaultRouting();
-    leaveTxSource();
-    audioRoute_Apply();
-}
+void accPath_Disengage() { disengage(false); }
 void accPath_PostDisengage() { osMsg_PostCall(TASK_ID_CP, accPath_Disengage); }
 void accPath_PostEngageCheck() { osMsg_PostCall(TASK_ID_CP, engageIfSpeaking); }
 
 void accPath_SelectExternal(ExternalAudio source) {
     constexpr uint32_t txSources[] = {0, 1, 2, 4};
     if (self.blocked) return;
-    accPath_Disengage();
+    disengage(cp_Path4OrAuxActive());
     self.external = true;
     audioArb_SetRequest(AUDIO_SIDETONE, true);
     if (source < std::size(txSources)) audioRoute_SetTxSourceType(txSources[source]);
