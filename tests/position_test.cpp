@@ -333,6 +333,22 @@ TEST(Position, FollowsAnOverInASelectiveCall) {
     sim_Fleet({tracking(talks, placesBehind), tracking(listens, placesBehind)});
 }
 
+// As that of a talk key does.
+TEST(Position, AControllersSpeechBehindOneKeepsASelectiveCallOpen) {
+    const auto talks = [](ScriptedRadio& port) {
+        sim_RunUntil(5000);
+        port.send("d012346-12345");
+        sim_RunUntil(30'000);
+        port.send("f91");
+        sim_RunUntil(33'000);
+        port.send("f90");
+        sim_RunUntil(50'000);
+        EXPECT_TRUE(callFlag_IsActive());
+    };
+    sim_Fleet({tracking(talks, reportsOnSelective(20)),
+               tracking([](ScriptedRadio&) { sim_RunUntil(50'000); }, reportsOnSelective(3000))});
+}
+
 // The call goes on behind them, until nobody has talked for 30 s.
 TEST(Position, IsReportedOnAnotherChannelAmidASelectiveCall) {
     constexpr uint32_t AMID_IT_MS = 30'000, ENDED_MS = 50'000;

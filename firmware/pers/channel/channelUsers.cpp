@@ -275,3 +275,5 @@ void pers_EndSerialTalk() {
     pers_ChanUserSendRequest(user);
     tellTalkEnded();
 }
+
+bool pers_IsSerialTalkOn() { return self.serialKey != CHANNEL_USER_NONE; }

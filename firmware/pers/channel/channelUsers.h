@@ -54,3 +54,4 @@ void pers_ChanUserOnScan();                          // the transmitter is off
 void pers_OnTalkPermitNotice(const SerialKey& key);  // PTT of a controller
 void pers_ReplaySerialTalk();                        // if it waits for the user's channel
 void pers_EndSerialTalk();                           // until the controller presses again
+bool pers_IsSerialTalkOn();

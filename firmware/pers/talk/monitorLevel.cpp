@@ -6,6 +6,7 @@
 #include "cp/speaker/rxUnmute.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityRequests.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
@@ -62,6 +63,9 @@ uint16_t chanLevel_CurrentPersonality() {
 }
 
 bool flag(ParamField field, uint16_t profile) { return paramDb_ReadField(field, profile) != 0; }
+
+// By his own key or his controller's.
+bool speaks() { return linkSlot_AnyBusy() || pers_IsSerialTalkOn(); }
 
 // --- The timer, which stands still while something is heard or sent
 
@@ -326,7 +330,7 @@ void chanLevel_EndModes() {
 }
 
 void chanLevel_Suspend() {
-    self.isData &= !linkSlot_AnyBusy();
+    self.isData &= !speaks();
     if (!self.timer || !osTimer_IsRunning(self.timer)) return;
     self.remainingMs = osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
@@ -338,7 +342,7 @@ void chanLevel_Resume() {
     const bool restarts = self.timerRestarts && !self.isData;
     osTimer_Start(self.timer, restarts ? self.periodMs : remainingMs);
 }
-void chanLevel_OnData() { self.isData = !linkSlot_AnyBusy(); }
+void chanLevel_OnData() { self.isData = !speaks(); }
 
 void chanLevel_OnChannelEntered() {
     chanLevel_Step(MONITOR_END_HELD);
