@@ -650,6 +650,91 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupFromAListThatHasNoUseForIt) {
     });
 }
 
+// On his belt, say, and he doesn't look at the display.
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupBehindAKeyThatWasTouched) {
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            const auto triesToTalk = [] {
+                user_Does("key talk down");
+                user_Waits(3000);
+                user_Does("key talk up");
+            };
+            for (const char* key : {"0", "*"}) {  // no number, and a command that does nothing
+                user_Presses(key);
+                triesToTalk();
+                talk();
+                EXPECT_SHOWN("Workshop / End");
+                user_Presses("left");
+                EXPECT_SHOWN(site.system.home, 10'000);
+            }
+
+            if (site.system.system != SIM_DMR) return;
+            user_Presses("2 0 0 2 0 0 0");  // once that is mended, it is dialled
+            triesToTalk();
+            EXPECT_SHOWN("Dial / 2002000");
+            user_Presses("left left left");
+            triesToTalk();
+            EXPECT_SHOWN("/ Base / ");
+        }});
+    });
+}
+
+TEST(TrunkedKeypad, WhatTheUserTypesStaysWhileHisTerminalDialsTheCodeOfAGroup) {
+    atBothSites([](const Site& site) {
+        site.meets({[](TrunkedRadio& radio) {
+            user_Presses("2 0 0");
+            radio.ask("B7B62B2CFF");  // *62*2#
+            EXPECT_EQ(user_Presses("1"), "Dial / 2001 / Clear  Send");
+        }});
+    });
+}
+
+TEST(TrunkedKeypad, ATextIsKeptThoughItsNumberIsInvalidAndTheTalkKeyIsPressedTwice) {
+    atBothSites([](const Site& site) {
+        site.meets({[](TrunkedRadio&) {
+            user_Chooses("Texts/New text");
+            user_Presses("4 right");
+            user_Chooses("Send/Number");
+            user_Presses("0");
+            for (int times = 0; times < 2; times++) {
+                user_Does("key talk down");
+                user_Waits(1000);
+                user_Does("key talk up");
+            }
+            EXPECT_SHOWN("Send to number / 0 / Clear  Send");
+        }});
+    });
+}
+
+TEST(TrunkedKeypad, WhoeverSpeaksRightBehindSendIsNotHeardByTheGroupWhenTheNumberIsInvalid) {
+    atBothSites([](const Site& site) {
+        site.meets({[](TrunkedRadio&) {
+            for (const char* sends : {"0 right", "hash"}) {
+                EXPECT_EQ(user_Presses(sends), "Invalid number / Clear");
+                user_Does("key talk down");
+                user_Waits(1000);
+                EXPECT_EQ(simPanel_Text(), "Invalid number / Clear");
+                user_Does("key talk up");
+                user_Waits(5000);
+            }
+        }});
+    });
+}
+
+TEST(TrunkedKeypad, WhoeverMendsHisNumberUnderThePopupDoesNotCallTheGroup) {
+    atBothSites([](const Site& site) {
+        site.meets({[](TrunkedRadio&) {
+            user_Presses("0");
+            for (const char* mends : {"5", "right", "down"}) {
+                user_Does("key talk down");
+                user_Waits(500);
+                user_Does("key talk up");
+                EXPECT_EQ(user_Presses(mends), "Invalid number / Clear") << mends;
+            }
+        }});
+    });
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
     System withZone = DMR;
     withZone.home = "City";

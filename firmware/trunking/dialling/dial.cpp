@@ -192,8 +192,14 @@ TrunkOutcome callMgr_Dial(const char* text, const DialOrder& order, bool alterna
         case DIAL_SETTING:
             return alternateSubmit ? callMgr_SubmitTemplateAlternate()
                                    : callMgr_SubmitRecord(record);
-        case DIAL_COMMAND:
-            return runCommand(result.code, record, order.mode != TRUNK_DIAL_ALTERNATE);
+        case DIAL_COMMAND: {
+            const bool isTerminals = order.mode == TRUNK_DIAL_ALTERNATE;
+            const TrunkOutcome outcome = runCommand(result.code, record, !isTerminals);
+            // No call follows, which would lead the user home.
+            const bool isUsers = !isTerminals && order.requester.host == pers_OwnRequester().host;
+            if (isUsers && outcome == TRUNK_ACCEPTED) pers_PostAnswer(order.requester, outcome);
+            return outcome;
+        }
         case DIAL_LIST_ENTRY:
             return restartInto(record.kind == TRUNK_REQUEST_LIST_ENTRY ? START_MODE_CHANNEL
                                                                        : START_MODE_CHANNEL_HELD,

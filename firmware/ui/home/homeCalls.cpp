@@ -11,6 +11,7 @@
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
+#include "ui/entry/digitEntry.h"
 #include "ui/entry/partyRequests.h"
 #include "ui/home/home.h"
 #include "ui/home/homeComposer.h"
@@ -535,6 +536,8 @@ void call_OnRecord(const CallNotice&) {
 }
 
 void call_OnOutcome(const DialAnswer& answer) {
+    const bool isObeyed = answer.result == TRUNK_ACCEPTED && answer.tag == DialAnswer::HOW_IT_ENDED;
+    if (isObeyed && screen_FindWindow(SCREEN_DIAL)) screen_ScheduleRefresh();
     const Ending* outcome = find(outcomes, answer.result);
     // Why a message hasn't arrived is told by its call. An application hears itself what has become
     // of its requests: the user, who may dial or be called just then, has asked for nothing.
@@ -555,8 +558,11 @@ void call_OnOutcome(const DialAnswer& answer) {
     if (code == TRUNK_SETTING_DROPPED) status_SetOutcomeCallback(call_OnStatusNote);
     home_ClearDialText();
     // What the user has typed stays, and he can mend it.
-    if (refusesNumber(code) && screen_FindWindow(SCREEN_DIAL)) {
+    if (PwWindow* entry = screen_FindWindow(SCREEN_DIAL); entry && refusesNumber(code)) {
         uiDial_Answered();
+        // Behind "Send", PTT is still meant for the one who was dialled, not for the group.
+        digitEntry_Record(entry).answered =
+            code == TRUNK_INVALID && key_GetLastKey() == UI_KEY_TALK;
         return popup_PostRequest(SCREEN_POPUP,
                                  {.fromText = true,
                                   .text = text,

@@ -44,13 +44,17 @@ void stepVolume(UiKey key) {
 }
 
 // On a trunked system it is the home screen that calls. Lists, entries and the questions about
-// groups have their own use for the key.
-bool leavesTalkKeyToHome(const PwWindow* top) {
-    for (const PwWindow* window = top;; window = window->parent) {
+// groups have their own use for the key, but a number that was invalid isn't dialled once more.
+bool leavesTalkKeyToHome(PwWindow* top) {
+    for (PwWindow* window = top;; window = window->parent) {
         const ScreenId screen = screen_GetWindowScreenId(window);
         if (screen == SCREEN_KEY_TEST || screen == SCREEN_ALL_GROUPS_ON ||
             screen == SCREEN_ALL_GROUPS_OFF) {
             return false;
+        }
+        if (screen == SCREEN_DIAL) {
+            const DigitEntryRecord& entry = digitEntry_Record(window);
+            return entry.answered && entry.prefixLength == 0;  // else a text would be lost with it
         }
         const auto kind = screen_GetWindowKind(window);
         if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG) return true;
@@ -135,6 +139,9 @@ void key_HandleKeyEvent(const KeyEvent& event) {
     }
     self.lastKeyUnit = event.unit;
     self.lastKey = event.key;
+    // By any other key he means to mend the number, though a popup above it may take no digits.
+    PwWindow* const dialled = screen_FindWindow(SCREEN_DIAL);
+    if (dialled && event.key != UI_KEY_TALK) digitEntry_Record(dialled).answered = false;
     const bool isShown = screen_Shows(event.key);
     act(event);
     if (isShown) screen_NoteShown();
