@@ -194,16 +194,21 @@ TEST(TrunkedEmergencies, TakeWithThemWhatTheUserHasDialledMeanwhile) {
 
 // On MPT1327 the radio keeps the traffic channel, and its call.
 TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
-    SimSite site("dmr");
-    const auto part = [&](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        play("+ 3000 [level -140] 60000", radio, app, site, sites[0]);
-        site.skipPrinted();
-        site.type("level -60");
-        EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
-    };
-    sim_TrunkedFleet(SIM_DMR, {part});
+    for (const bool takesTurns : {true, false}) {
+        SCOPED_TRACE(takesTurns);
+        SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            play("+ 3000 [level -140] 60000", radio, app, site, sites[0]);
+            site.skipPrinted();
+            site.type("level -60");
+            EXPECT_TRUE(radio.awaitSite(site, "emergency", 60'000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(SIM_DMR, {part}, [&](Personality& pages) {
+            pages.set(trunkEmergency_repeats, SIM_DMR, 0, takesTurns);
+        });
+    }
 }
 
 TEST(TrunkedEmergencies, GoOnWhereTheirSiteMovesTo) {

@@ -682,6 +682,7 @@ void emerg_OnOthersCall(bool isEmergency) {
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event) || goesToSite(event) || callsAgainSilently(wasConnected, event))
         return;
+    if (!wasConnected && self.stepTimerRuns) return;  // of the one before
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
     endWithCall(wasConnected);
 }
