@@ -10,6 +10,7 @@
 #include "settings/links.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/mptRadios.h"
@@ -114,6 +115,26 @@ TEST(MptCalls, OneCallsAnotherAndThenTheGroup) {
     sim_MptFleet(site, {caller, called, third});
     expectPrinted(site, {"< RQS", "8106 4C40 1908 BA54", "> AHY", "< ACKI", "< RQQ", "> GTC",
                          "< MAINT", "8106 4464 2500 B68F", "8106 4464 2520 F1C6", "> CLEAR"});
+}
+
+TEST(MptCalls, WhoeverHasTalkedIntoAnAccessoryHearsTheAnswerThere) {
+    constexpr uint8_t FROM_RECEIVER = 23;
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        panel_Do("accessory in");
+        panel_Do("key talk down");
+        listenUntil(radio, 3);
+        panel_Do("key talk up");
+        listenUntil(radio, 5);
+        EXPECT_TRUE(panelSays("audio", "accessory open"));
+        EXPECT_TRUE(dspChip_IsRouted(FROM_RECEIVER));
+    };
+    const auto answers = [](TrunkedRadio& radio) {
+        listenUntil(radio, 3.5);
+        panel_Do("talk on");
+        listenUntil(radio, 5.5);
+    };
+    sim_MptFleet(site, {caller, answers});
 }
 
 TEST(MptCalls, OfThreeWhoPressPttAtOnceOneTalksAndTheOthersHearHim) {

@@ -13,7 +13,6 @@
 #include "cp/signalling/convData.h"
 #include "cp/signalling/modemClient.h"
 #include "cp/signalling/toneBurst.h"
-#include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/audioCorrection.h"
 #include "cp/task/cpEvents.h"
 #include "cp/transmit/txCheck.h"
@@ -150,11 +149,7 @@ constexpr SwitchingSteps steps{
     .receiving = qualMon_Start,
     .keyingUp = gate_StopNow,
     .keyed = limitTransmission,
-    .dekeying =
-        [] {
-            accPath_PostDisengage();
-            gate_Clear();
-        },
+    .dekeying = gate_Clear,
 };
 
 // --- The change

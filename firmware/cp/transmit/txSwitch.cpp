@@ -316,7 +316,11 @@ constexpr SwitchingSteps cp_ConvDriverOps{
             osMsg_SendEvent(TASK_ID_CP, CP_MSG_DEKEYED);
             call(self.channelSteps->dekeyed, wasTimed);
         },
-    .dekeying = [] { call(self.channelSteps->dekeying); },
+    .dekeying =
+        [] {
+            accPath_PostDisengage();
+            call(self.channelSteps->dekeying);
+        },
 };
 
 void cp_ChannelModuleInit() {
