@@ -18,6 +18,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "trunking/codewords/mptCodeword.h"
 
@@ -226,6 +227,27 @@ TEST(ShortData, GoesOutAmidASelectiveCallInAPauseOfSpeech) {
         {{{HELLO}, {}, {HELLO}}, 1000, {}},
         {{{}, {"f90"}}, 8000, {ARRIVED, "p08 " + both, ARRIVED}},
     });
+}
+
+// Behind it the scan finds whoever talks on its priority channel, as before.
+TEST(ShortData, GoesOutAmidASelectiveCallOnAScan) {
+    const auto scansSelective = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, SIMPLEX});
+        scene_SetPriority(pages, LIST_WATCH, SIMPLEX);
+    };
+    const ScriptDeed scans = [] { scene_StartScan(LIST_WATCH); };
+    sim_PlayScript(
+        {
+            {{{scans}, {"g5"}, {"g1"}}, 1000, {}},
+            {{{}, {"d012345-12346"}}, 3000, {"r00000FF12346", "", ""}},
+            {{{"c"}}, 500, {"p00"}},
+            {{{HELLO}}, 2000, {ARRIVED, HAS_HELLO}},
+            {{{}, {"f91"}}, 1000, {"", "p07"}},
+            {{{HELLO}}, 1000, {}},
+            {{{}, {}, {"f91"}}, 3000, {"", "", "p07"}},
+            {{{}, {"f90"}}, 4000, {ARRIVED + " p3A", "p08 " + HAS_HELLO}},
+        },
+        scansSelective);
 }
 
 TEST(ShortData, AmidTheUsersOwnSelectiveCallKeepsHimFromNoOtherChannel) {

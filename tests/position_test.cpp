@@ -438,6 +438,31 @@ TEST(Position, ACallAmidTheRadiosOwnReportGoesOutBehindIt) {
     }
 }
 
+TEST(Position, ACallAmidAReportFromACallOnAScanGoesOutBehindIt) {
+    constexpr uint32_t IS_CALLED_MS = 4000, ENDS_MS = 17'000;
+    const auto scansSelective = [](Personality& pages) {
+        reportsOnSelective(10)(pages);
+        scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, SIMPLEX});
+    };
+    const auto calls = [](ScriptedRadio& port) {
+        scene_StartScan(LIST_WATCH);
+        sim_RunUntil(IS_CALLED_MS + 3000);
+        port.send("c");
+        while (!sim_TransmitsWithin(20)) {
+        }
+        EXPECT_TRUE(callFlag_IsActive());
+        sim_RunFor(300);
+        port.send("d012346-12349");
+        sim_RunUntil(ENDS_MS);
+    };
+    const auto isCalled = [](ScriptedRadio& port) {
+        sim_RunUntil(IS_CALLED_MS);
+        port.send("d012345-12346");
+        EXPECT_NE(writtenUntil(port, ENDS_MS).find("12349"), std::string::npos);
+    };
+    sim_Fleet({tracking(calls, scansSelective), tracking(isCalled, reportsOnSelective(60))});
+}
+
 TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {
     const auto byDistance = [](Personality& pages) {
         pages.set(reportDistance_key, 0, 0, 1);

@@ -417,12 +417,16 @@ bool mayBeBeneath(const Service& service) {
            (kind >= SERVICE_DMR_ALERT && kind <= SERVICE_DMR_UNINHIBIT);
 }
 
-// The radio is there already, and no scan takes it away.
+bool isOnScan() { return actList_Head().activityKind == ACT_KIND_SCAN; }
+
+// The radio is there already. While it transmits, a scan can't be held there.
 bool isOnChannel(ChannelEntry channel) {
     CurrentActivityInfo info;
     ChannelEntry wanted;
+    if (persScan_IsActive() && pers_IsChannelBusy()) return false;
     return dbGet_IsChannel(channel, &wanted) && pers_IsHeadActiveOnTarget() &&
-           pers_FillCurrentEntry(&info) && !info.isScan && info.channel == wanted;
+           pers_FillCurrentEntry(&info) && info.channel == wanted &&
+           !(isOnScan() && dbGet_IsDmrChannel(wanted));
 }
 
 // On analog channels a message waits for a pause by itself. A call of the user's own lasts until
@@ -474,7 +478,13 @@ bool startBeneath() {
         self.levels[self.level + 1] = std::exchange(current(), message);
         self.level++;
     }
-    start(message);
+    if (isOnScan()) {
+        message->flags &= ~SVC_NEEDS_SELECTION;
+        message->starting = true;
+        requestChannel(message);
+    } else {
+        start(message);
+    }
     return true;
 }
 void svc_StartBeneath() { startBeneath(); }
@@ -687,14 +697,20 @@ void pers_TellService(ServiceKind serviceKind, Indication indication) {
         return;
     }
     for (Service* service : std::span(self.levels, self.level)) {
-        if (service && service->serviceKind == serviceKind) service->indicationTaken = true;
+        if (!service || service->serviceKind != serviceKind) continue;
+        service->indicationTaken = true;
+        // What holds a scan only for itself lets it look at its priority channels again.
+        if (service->flags & SVC_NEEDS_SELECTION) continue;
+        pers_EndChannelActivity(std::exchange(service->channelSlot, ACT_NO_SLOT),
+                                service->requester);
     }
     osMsg_Call<svc_StartBeneath>(TASK_ID_PERS);
 }
 
 void svc_OnTransmitterFree() {
     Service* service = current();
-    if (!service || !std::exchange(service->awaitsTransmitter, false)) return;
+    if (!service) return;
+    if (!std::exchange(service->awaitsTransmitter, false)) return svc_OnShownCallSilent();
     const bool awaitsChannel =
         service->flags & SVC_NEEDS_CHANNEL && service->channelSlot == ACT_NO_SLOT;
     awaitsChannel ? requestChannel(service) : start(service);
