@@ -805,6 +805,23 @@ TEST(DmrSiteCalls, TonesDoNotEndTheOverOfOneWhoHoldsPtt) {
     simDmr_Calls(site, {caller}, [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
 }
 
+// The tones' sequence is still on its last pause as he begins.
+TEST(DmrSiteCalls, WhoeverAnswersAShortOverBehindADigitIsHeard) {
+    SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B7B1B101");
+        simDmr_At(2);
+        press(radio, "1");
+        simDmr_Speak(2.2, 2.5);
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call, hears");
+        simDmr_At(8);
+        radio.send("86");
+    };
+    const auto member = [](TrunkedRadio&) { simDmr_Speak(3, 7); };
+    simDmr_Calls(site, {caller, member},
+                 [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
+}
+
 TEST(DmrSiteCalls, OnlyWhoHasTheKeyHearsEncryptedSpeech) {
     SimSite site("dmr");
     const auto talker = [](TrunkedRadio& radio) {

@@ -12,6 +12,13 @@
 
 namespace {
 
+// Else the amplifier is open, and nothing comes from the receiver.
+bool isFed() {
+    constexpr uint8_t FROM_RECEIVER = 23, FROM_RECEIVER_IN_PARTS = 57, TO_OUTPUT = 54;
+    return dspChip_IsRouted(TO_OUTPUT) &&
+           (dspChip_IsRouted(FROM_RECEIVER) || dspChip_IsRouted(FROM_RECEIVER_IN_PARTS));
+}
+
 // Where the DSP sends the audio, and the board's amplifier what comes from there. Null: nowhere.
 const char* output() {
     constexpr uint16_t TO_AMPLIFIER = 1, TO_HEADSET = 2;
@@ -37,6 +44,8 @@ std::string audioPage_Text() {
     const unsigned level = dspChip_Word(dspChip_Last(DSP_COMMAND_VOLUME), 0);
     if (sounds_ArePlaying()) {
         snprintf(text, sizeof text, "%s, level %u, an alert\n", open, level);
+    } else if (!isFed()) {
+        snprintf(text, sizeof text, "%s, level %u, silence\n", open, level);
     } else {
         const Heard heard = ear_Connected().listen();
         const std::string signal =

@@ -17,7 +17,7 @@ namespace {
 uint16_t boost() { return dspChip_Word(dspChip_Last(87), 0); }
 std::string where() {
     const std::string text = panel_Do("audio").text;
-    return text == "speaker closed\n" ? "nowhere" : text.substr(0, text.find(' '));
+    return text == "speaker closed\n" ? "nowhere" : text.substr(0, text.find_first_of(" ,"));
 }
 void post(void (*action)()) {
     osMsg_PostCall(TASK_ID_CP, action);

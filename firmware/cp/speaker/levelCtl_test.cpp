@@ -53,6 +53,7 @@ TEST(LevelCtl, OpensTheSpeakerForWhoeverDemandsIt) {
     const auto text = [] { return panel_Do("audio").text.substr(0, sizeof "speaker open" - 1); };
     RunningCp radio;
     radio.Start();
+    radio.Select(1);
     osMsg_Send(TASK_ID_CP, SpeakerLevel{.level = 7});  // not yet heard
     want<true>(AUDIO_SERIAL_REQUEST);
     EXPECT_EQ(text(), "speaker clos");

@@ -7,6 +7,7 @@
 #include "cp/transmit/dialTones.h"
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/txRequest.h"
+#include "hal/dsp/audioRoute.h"
 #include "hal/dsp/toneGen.h"
 #include "settings/board.h"
 #include "trunking/system/huntFlags.h"
@@ -29,7 +30,9 @@ bool isMpt() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_MPT; }
 bool isDmr() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_DMR; }
 
 void dtmf_RestoreAudio() {
-    if (isDmr()) toneGen_PeripheralOff();
+    if (!isDmr()) return;
+    toneGen_PeripheralOff();
+    audioRoute_Apply();  // the over may have ended before the tones, and somebody be heard by now
 }
 
 void giveBackAudio() {
@@ -107,14 +110,14 @@ void startSequencer() {
     cpDtmf_Start(self.times, senderOps, !isMpt());
 }
 
-// False: the call doesn't allow it now.
+// False: the call doesn't allow it now, and somebody may be heard in it.
 bool dtmf_BeginBurst() {
-    if (isDmr()) toneGen_PeripheralOn();
     const auto mayBegin = std::exchange(self.mayBegin, nullptr);
     if (!mayBegin || !mayBegin()) {
-        if (!isMpt()) giveBackAudio();
+        if (!isMpt()) hunt_RunInCp<radioSvc_ResetMask>();
         return false;
     }
+    if (isDmr()) toneGen_PeripheralOn();
     hunt_RunInCp<radioSvc_SetStickyBits>();
     return true;
 }
