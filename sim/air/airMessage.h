@@ -32,7 +32,8 @@ struct AirMessage {
         struct {
             uint8_t modulation;  // AIR_SILENCE: the carrier is gone
             uint8_t subAudible;
-            Be16 unused;
+            uint8_t isSilent;  // no microphone leads there
+            uint8_t unused;
             Be32 subAudibleValue;
         } carrier;
         struct {

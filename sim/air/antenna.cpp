@@ -21,6 +21,7 @@ constexpr int16_t LEVEL_OF_1_W = -700;
 constexpr double UNITS_PER_HZ = 3.189;  // of the DSP's frequency offset
 constexpr int16_t EXACT_OFFSET = 97;    // what it tells of a carrier without any
 constexpr uint16_t COLOUR_CODES = 16;
+constexpr uint8_t FROM_MICROPHONE = 31;  // among the DSP's routes
 // How long a DMR carrier stays after a burst, until the next one of its timeslot.
 constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
 
@@ -31,6 +32,7 @@ struct Carrier {
     uint32_t hz;  // 0: none
     int16_t level;
     AirModulation modulation;
+    bool isSilent;
     SubAudible subAudible;
     uint32_t subAudibleValue;
     bool operator==(const Carrier&) const = default;
@@ -66,6 +68,7 @@ Carrier wantedCarrier(const RfOnAir& now) {
         .hz = now.transmitHz,
         .level = antenna_LevelOf(now.powerMw),
         .modulation = isDmr ? AIR_DMR : AIR_ANALOG,
+        .isSilent = !isDmr && !dspChip_IsRouted(FROM_MICROPHONE),
         .subAudible = isDmr ? SUB_AUDIBLE_NONE : self.subAudible,
         .subAudibleValue = isDmr ? 0 : self.subAudibleValue,
     };
@@ -75,6 +78,7 @@ void sendCarrier(AirModulation modulation) {
     AirMessage message = messageOf(AIR_CARRIER);
     message.carrier = {.modulation = modulation,
                        .subAudible = self.sent.subAudible,
+                       .isSilent = self.sent.isSilent,
                        .subAudibleValue = self.sent.subAudibleValue};
     air_Send(message);
 }
@@ -152,8 +156,16 @@ Heard listen() {
     heard.level = std::max(static_cast<int16_t>(uint16_t{strongest->level}), LEVEL_NOISE);
     heard.offset = offsetOf(strongest->hz);
     heard.frontEndLoss = rfBlock_OnAir().mistuning;
+    heard.isSilent = carrier.isSilent != 0;
     heard.subAudible = static_cast<SubAudible>(carrier.subAudible);
     heard.subAudibleValue = carrier.subAudibleValue;
+    return heard;
+}
+
+// The DSP knows nothing of others' microphones.
+Heard heardByDsp() {
+    Heard heard = listen();
+    heard.isSilent = false;
     return heard;
 }
 
@@ -184,7 +196,7 @@ void hearBurst(const AirMessage& message, bool bad) {
 // Carriers elsewhere come and go all the time, and must not restart the DSP's decoders.
 void lookAtCarriers(SimEvent*) {
     endLostTone();
-    const Heard heard = listen();
+    const Heard heard = heardByDsp();
     if (std::exchange(self.heard, heard) != heard) hearing_Changed();
 }
 
@@ -225,7 +237,7 @@ void updateReceiver() {
     const uint32_t hz = now.receives || now.dspSwitches ? now.receiveHz : 0;
     if (hz == self.receiveHz) return;
     self.receiveHz = hz;
-    self.heard = listen();
+    self.heard = heardByDsp();
     endLostTone();
     if (hz != 0) {
         hearing_ReceiverOn();
@@ -246,6 +258,7 @@ void onRfChanged() {
 void antenna_PowerOn() {
     ear_Connect({.listen = listen});
     mouth_Connect({.isKeyed = isKeyed,
+                   .routesChanged = updateCarrier,
                    .subAudible = sendSubAudible,
                    .tone = sendTone,
                    .word = sendWord,

@@ -41,13 +41,13 @@ std::string audioPage_Text() {
     const char* open = output();
     if (open == nullptr) return "speaker closed\n";
     char text[128];
+    const Heard heard = ear_Connected().listen();
     const unsigned level = dspChip_Word(dspChip_Last(DSP_COMMAND_VOLUME), 0);
     if (sounds_ArePlaying()) {
         snprintf(text, sizeof text, "%s, level %u, an alert\n", open, level);
-    } else if (!isFed()) {
+    } else if (!isFed() || heard.isSilent) {
         snprintf(text, sizeof text, "%s, level %u, silence\n", open, level);
     } else {
-        const Heard heard = ear_Connected().listen();
         const std::string signal =
             burstModem_IsOpen() ? "DMR" : air_SignalText(heard.subAudible, heard.subAudibleValue);
         snprintf(text, sizeof text, "%s open, level %u, %s, %.4f MHz\n", open, level,

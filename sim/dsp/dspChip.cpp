@@ -10,6 +10,7 @@
 #include "sim/cpu/clock.h"
 #include "sim/dsp/burstModem.h"
 #include "sim/dsp/dspMailbox.h"
+#include "sim/dsp/earAndMouth.h"
 #include "sim/dsp/hearing.h"
 #include "sim/dsp/requests.h"
 #include "sim/dsp/sounds.h"
@@ -59,6 +60,7 @@ constexpr CommandRow commands[] = {
      [](DspCommand&) {
          sounds_RoutesChanged();
          hearing_RoutesChanged();
+         mouth_Connected().routesChanged();
      }},
     {27, "selector A"},
     {28, "selector B"},

@@ -6,6 +6,7 @@ constinit struct {
     Ear ear = {.listen = [] { return Heard{}; }};
     Mouth mouth = {
         .isKeyed = [] { return true; },
+        .routesChanged = [] {},
         .subAudible = [](SubAudible, uint32_t) {},
         .tone = [](ToneKind, uint16_t, uint32_t) {},
         .word = [](uint16_t) {},

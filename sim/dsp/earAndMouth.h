@@ -11,7 +11,8 @@ constexpr int16_t LEVEL_MODEMS = -1200;  // below it they understand nothing
 
 struct Heard {
     bool receiverOn;
-    bool speech;  // the carrier has analog modulation, which opens the noise squelch
+    bool speech;    // the carrier has analog modulation, which opens the noise squelch
+    bool isSilent;  // no microphone leads there
     int16_t level = LEVEL_NOISE;
     int16_t offset;        // from the tuned frequency, as command 76 tells it
     uint8_t frontEndLoss;  // 0.1 dB; only command 43 tells it
@@ -51,6 +52,7 @@ struct AirBurst {
 
 struct Mouth {
     bool (*isKeyed)();
+    void (*routesChanged)();
     void (*subAudible)(SubAudible kind, uint32_t value);      // from now on
     void (*tone)(ToneKind kind, uint16_t ms, uint32_t code);  // ms: 0 where it isn't known
     void (*word)(uint16_t word);                              // at its end, as are bursts
