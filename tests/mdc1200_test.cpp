@@ -55,8 +55,7 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
 
 // Also behind an alert amid the over.
 TEST(Mdc1200, AnAccessoryThatPlaysTheIdentityLeavesTheMicrophoneOnTheAir) {
-    constexpr uint8_t FROM_MICROPHONE = 31;
-    const auto speaks = [] { EXPECT_TRUE(dspChip_IsRouted(FROM_MICROPHONE)); };
+    const auto speaks = [] { EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE)); };
     sim_PlayScript(
         {
             ALL_TO_MDC,

@@ -118,7 +118,6 @@ TEST(MptCalls, OneCallsAnotherAndThenTheGroup) {
 }
 
 TEST(MptCalls, WhoeverHasTalkedIntoAnAccessoryHearsTheAnswerThere) {
-    constexpr uint8_t FROM_RECEIVER = 23;
     const SimSite site("mpt");
     const auto caller = [](TrunkedRadio& radio) {
         panel_Do("accessory in");
@@ -127,7 +126,7 @@ TEST(MptCalls, WhoeverHasTalkedIntoAnAccessoryHearsTheAnswerThere) {
         panel_Do("key talk up");
         listenUntil(radio, 5);
         EXPECT_TRUE(panelSays("audio", "accessory open"));
-        EXPECT_TRUE(dspChip_IsRouted(FROM_RECEIVER));
+        EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_RECEIVER));
     };
     const auto answers = [](TrunkedRadio& radio) {
         listenUntil(radio, 3.5);

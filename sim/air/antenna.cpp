@@ -21,7 +21,6 @@ constexpr int16_t LEVEL_OF_1_W = -700;
 constexpr double UNITS_PER_HZ = 3.189;  // of the DSP's frequency offset
 constexpr int16_t EXACT_OFFSET = 97;    // what it tells of a carrier without any
 constexpr uint16_t COLOUR_CODES = 16;
-constexpr uint8_t FROM_MICROPHONE = 31;  // among the DSP's routes
 // How long a DMR carrier stays after a burst, until the next one of its timeslot.
 constexpr uint32_t FRAME_MS = 70, SUPERFRAME_MS = 370;
 
@@ -68,7 +67,7 @@ Carrier wantedCarrier(const RfOnAir& now) {
         .hz = now.transmitHz,
         .level = antenna_LevelOf(now.powerMw),
         .modulation = isDmr ? AIR_DMR : AIR_ANALOG,
-        .isSilent = !isDmr && !dspChip_IsRouted(FROM_MICROPHONE),
+        .isSilent = !isDmr && !dspChip_IsRouted(DSP_SINK_OF_MICROPHONE),
         .subAudible = isDmr ? SUB_AUDIBLE_NONE : self.subAudible,
         .subAudibleValue = isDmr ? 0 : self.subAudibleValue,
     };

@@ -14,9 +14,9 @@ namespace {
 
 // Else the amplifier is open, and nothing comes from the receiver.
 bool isFed() {
-    constexpr uint8_t FROM_RECEIVER = 23, FROM_RECEIVER_IN_PARTS = 57, TO_OUTPUT = 54;
+    constexpr uint8_t OF_RECEIVER_IN_PARTS = 57, TO_OUTPUT = 54;
     return dspChip_IsRouted(TO_OUTPUT) &&
-           (dspChip_IsRouted(FROM_RECEIVER) || dspChip_IsRouted(FROM_RECEIVER_IN_PARTS));
+           (dspChip_IsRouted(DSP_SINK_OF_RECEIVER) || dspChip_IsRouted(OF_RECEIVER_IN_PARTS));
 }
 
 // Where the DSP sends the audio, and the board's amplifier what comes from there. Null: nowhere.

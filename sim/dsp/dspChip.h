@@ -105,6 +105,9 @@ const uint8_t* dspChip_Bytes(const DspCommand& command, size_t parameter);
 uint16_t dspChip_Word(const DspCommand& command, size_t parameter, size_t word = 0);
 void dspChip_SetWord(DspCommand& command, size_t parameter, uint16_t value);
 
+// Sinks through which the audio of each has to pass.
+constexpr uint8_t DSP_SINK_OF_RECEIVER = 23, DSP_SINK_OF_MICROPHONE = 31;
+
 void dspChip_PowerOn();
 const DspCommand& dspChip_Last(uint16_t id);  // the latest command of this number
 bool dspChip_IsRouted(uint8_t sink);          // by the latest list of routes

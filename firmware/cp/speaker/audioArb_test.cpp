@@ -12,8 +12,6 @@
 
 namespace {
 
-constexpr uint8_t RECEIVER_PATH = 23;  // input of the DSP's loudspeaker side
-
 std::string nameOf(uint32_t source) {
     switch (source) {
         case AUDIO_APPLICATION:
@@ -111,14 +109,14 @@ TEST(AudioArb, GivesTheReceiverItsPathBack) {
     radio.Select(1);
     air_PutTestCarrier(440'100'000, -800, 0);
     sim_RunFor(100);
-    EXPECT_TRUE(dspChip_IsRouted(RECEIVER_PATH));
+    EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_RECEIVER));
     for (const uint32_t alertMs : {10, 30, 200}) {  // the receiver takes 50 ms to stop
         SCOPED_TRACE(alertMs);
         set(audioArb_SetRequest, AUDIO_ALERTS, true);
         sim_RunFor(alertMs);
-        EXPECT_FALSE(dspChip_IsRouted(RECEIVER_PATH));
+        EXPECT_FALSE(dspChip_IsRouted(DSP_SINK_OF_RECEIVER));
         set(audioArb_SetRequest, AUDIO_ALERTS, false);
         sim_RunFor(100);
-        EXPECT_TRUE(dspChip_IsRouted(RECEIVER_PATH));
+        EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_RECEIVER));
     }
 }

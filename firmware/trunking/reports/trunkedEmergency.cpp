@@ -600,6 +600,9 @@ void emerg_OnRequestMessage(const TrunkTarget& target) {
     if (emerg_HasRequest() != hadOne) callMgr_SendServiceReport(true);
 }
 
+// The former attempt's, while the next one waits.
+bool isEndOfFormer(bool wasConnected) { return !wasConnected && self.stepTimerRuns; }
+
 }  // namespace
 
 void emerg_Init() {
@@ -682,7 +685,7 @@ void emerg_OnOthersCall(bool isEmergency) {
 void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event) || goesToSite(event) || callsAgainSilently(wasConnected, event))
         return;
-    if (!wasConnected && self.stepTimerRuns) return;  // of the one before
+    if (isEndOfFormer(wasConnected)) return;
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
     endWithCall(wasConnected);
 }
@@ -690,7 +693,7 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
 // What can't be tried uses no repeat up.
 void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event)) return;
-    if (!wasConnected && self.stepTimerRuns) return;  // of the one before
+    if (isEndOfFormer(wasConnected)) return;
     const bool mayGoOn = !wasConnected && !endsAttempts(event);
     const bool isInVain = event == TRUNK_EVENT_NO_SERVICE || self.triesInVain != 0;
     if (isInVain && goesToSite(event)) return;
