@@ -73,8 +73,10 @@ struct Person {
     bool knows() const { return scene.noticedMs != 0 && now() > scene.noticedMs + REACTION_MS; }
     // An analog repeater's carrier alone is nobody.
     bool hears() const {
-        const bool isSpeech = !place.isRepeated() || std::ranges::count(scene.sends, true) != 0;
-        return isSpeech && audioPage_Text().find(place.speech) != std::string::npos;
+        if (place.isRepeated() && std::ranges::count(scene.sends, true) == 0) return false;
+        const std::string heard = audioPage_Text();
+        const bool isCallOnly = place.isRepeated() && heard.ends_with("silence\n");
+        return isCallOnly || heard.find(place.speech) != std::string::npos;
     }
     void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
 

@@ -693,7 +693,7 @@ TEST(MptCalls, AMemberWhoHasTalkedForTooLongStaysInHisGroupsCall) {
         EXPECT_FALSE(panelSays("rf", "transmitter  off"));
         listenUntil(radio, 7);
         EXPECT_TRUE(panelSays("rf", "transmitter  off"));
-        listenUntil(radio, 9);
+        listenUntil(radio, 8.8);
         EXPECT_TRUE(panelSays("audio", HEARS_37)) << "though he still holds it";
         panel_Do("key talk up");
         listenUntil(radio, 11);

@@ -25,6 +25,7 @@ struct Carrier {
     AirModulation modulation;
     uint8_t subAudible;
     uint32_t subAudibleValue;
+    uint8_t isSilent;  // as is whoever is repeated
 };
 
 void onBeat(SimEvent*);
@@ -95,6 +96,7 @@ void sendCarrier(unsigned carrier) {
     message.carrier.modulation = self.carriers[carrier].modulation;
     message.carrier.subAudible = self.carriers[carrier].subAudible;
     message.carrier.subAudibleValue = self.carriers[carrier].subAudibleValue;
+    message.carrier.isSilent = self.carriers[carrier].isSilent;
     air_Send(message);
 }
 
@@ -227,7 +229,9 @@ void site_RepeatSubAudible(unsigned carrier) {
     const AirMessage* heard = air_ReceptionAt(own.listenHz, senderOf(carrier)).carrier;
     const uint8_t kind = heard ? heard->carrier.subAudible : 0;
     const uint32_t value = heard ? uint32_t{heard->carrier.subAudibleValue} : 0;
-    if (kind == own.subAudible && value == own.subAudibleValue) return;
+    const uint8_t isSilent = heard ? heard->carrier.isSilent : 0;
+    if (kind == own.subAudible && value == own.subAudibleValue && isSilent == own.isSilent) return;
+    own.isSilent = isSilent;
     own.subAudible = kind;
     own.subAudibleValue = value;
     if (own.modulation != AIR_SILENCE) sendCarrier(carrier);

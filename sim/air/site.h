@@ -59,7 +59,8 @@ uint32_t site_Random();   // 16 bits, the same in every run
 void site_Tune(unsigned carrier, uint32_t sendHz, uint32_t listenHz);
 void site_Key(unsigned carrier, AirModulation modulation);
 bool site_HearsCarrier(unsigned carrier);
-void site_RepeatSubAudible(unsigned carrier);  // sends the CTCSS or DCS that it hears now, or none
+// Sends the CTCSS or DCS that it hears now, or none; and speech only if it hears some.
+void site_RepeatSubAudible(unsigned carrier);
 
 // True for the share of calls that `errors` has asked for. Bursts are spoilt without the site's
 // help.
