@@ -8,6 +8,7 @@
 #include "cp/audio/audioPath.h"
 #include "cp/speaker/accessoryAudio.h"
 #include "cp/speaker/levelCtl.h"
+#include "cp/transmit/txEngine.h"
 #include "pers/core/persEvents.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
@@ -22,6 +23,7 @@ constexpr uint32_t CLASS_OF_KEYS = 4;
 constexpr uint32_t HOLD_MS = 50;
 constexpr uint32_t FOLLOW_UP_MS = 125;
 constexpr uint32_t PAUSE_STEP_MS = 300;
+constexpr uint32_t SPEECH_STEP_MS = 100;
 constexpr AlertTone neverSuppressed[] = {ALERT_TONE_GO_AHEAD, ALERT_TONE_URGENT_LOW,
                                          ALERT_TONE_DOUBLE, ALERT_TONE_LOW};
 // The others end by themselves. Those without a name are for personalities that have them.
@@ -40,6 +42,7 @@ struct Alert {
     uint32_t priority;
     uint32_t alertClass;
     bool repeats;
+    bool hasSounded;  // and sounds again
     AlertDoneCallback done;
     uint16_t value;
 };
@@ -71,6 +74,8 @@ constinit struct {
     bool followUpPlays;
     SoftTimer* followUpTimer;
     AlertDoneCallback callEndsDone;
+
+    SoftTimer* speechTimer;  // an alert waits for the end of the user's speech
 
     bool paused;
     void (*pausedCallback)();
@@ -143,10 +148,15 @@ void sendKeysLevel() { sendLevel(PARAM_NO_RECORD, self.otherKeysLevel); }
 
 // --- The queue
 
+// An alert takes the microphone off the air. Nobody would hear a user who talks for as long as one
+// repeats.
+bool isHeldBySpeech(const Alert& alert) { return alert.hasSounded && cp_Path4OrAuxActive(); }
+
 Alert* mostUrgent() {
     Alert* best = nullptr;
     for (Alert& alert : self.queue) {
-        if (alert.used && (!best || alert.priority > best->priority)) best = &alert;
+        if (!alert.used || isHeldBySpeech(alert)) continue;
+        if (!best || alert.priority > best->priority) best = &alert;
     }
     return best;
 }
@@ -217,6 +227,15 @@ void alertQ_Enqueue(Alert alert) {
 
 // --- One after the other
 
+void awaitSpeechEnd() {
+    if (!std::ranges::any_of(self.queue, &Alert::used)) return;
+    if (!self.speechTimer) {
+        self.speechTimer =
+            osTimer_CreateFunction([] { osMsg_SendEvent(TASK_ID_PERS, PERS_ALERT_NEXT); });
+    }
+    osTimer_Start(self.speechTimer, SPEECH_STEP_MS);
+}
+
 template <AlertKind Kind>
 void alertQ_ReportResult(AudioStatus status) {  // in the CP task
     pers_Post(AlertDone{.code = status, .requestKind = Kind});
@@ -251,9 +270,10 @@ bool start(const Alert& alert) {
 void pauseStep();
 
 void alertQ_Finish(bool mayRepeat) {
-    const Alert finished = std::exchange(self.current, {});
+    Alert finished = std::exchange(self.current, {});
     if (self.toneList) osHeap_Free(std::exchange(self.toneList, nullptr));
     if (mayRepeat && finished.repeats && alertQ_IsEligible(finished)) {
+        finished.hasSounded = true;
         alertQ_Enqueue(finished);
     } else if (finished.done) {
         finished.done(finished.tone, finished.kind, finished.value);
@@ -453,7 +473,7 @@ void alertQ_StartNext() {
     }
     while (!self.current.used) {
         Alert* waiting = mostUrgent();
-        if (!waiting) return;
+        if (!waiting) return awaitSpeechEnd();
         self.current = std::exchange(*waiting, {});
         if (!start(self.current)) alertQ_Finish(false);
     }

@@ -86,6 +86,28 @@ TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
     });
 }
 
+// An alert takes his microphone off the air.
+TEST(AlertTones, OneThatRepeatsDoesntSilenceWhoeverTalks) {
+    play([] {
+        panel_Do("talk on");
+        sim_RunFor(500);
+        ask<48>();
+        sim_RunFor(2000);
+        EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));
+        sim_RunFor(3000);
+        EXPECT_EQ(std::exchange(told, {}), "48 ");
+        panel_Do("talk off");
+        sim_RunFor(2800);
+        EXPECT_EQ(std::exchange(told, {}), "48 48 ");
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        ask<48, ALERT_STOP>();
+        panel_Do("talk off");
+        sim_RunFor(3000);
+        EXPECT_EQ(std::exchange(told, {}), "");
+    });
+}
+
 // One that repeats would begin again and again at the same moment.
 TEST(AlertTones, AreNotPlayedIfTheyTakeNoTime) {
     const struct {
