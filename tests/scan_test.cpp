@@ -815,13 +815,15 @@ TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
 // Its receiver may just be at a priority channel, or on its way back.
 TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
     sim_PlaySeeds(12, [](uint32_t seed) {
-        constexpr uint16_t members[] = {SIMPLEX, SIM_DMR_DIRECT, SELECTIVE, SIM_DMR_DIRECT};
+        static constexpr uint16_t members[] = {SIMPLEX, SIM_DMR_DIRECT, SELECTIVE, SIM_DMR_DIRECT};
         std::mt19937 chance(seed);
         const uint16_t channel = members[chance() % std::size(members)];
         const uint32_t answersMs = 5000 + chance() % 2900;
-        const auto looksOften = [](Personality& pages) {
+        const auto looksOften = [seed](Personality& pages) {
             scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, SELECTIVE});
             givePriority(pages, LIST_WATCH);
+            pages.set(scanList_talkChannel, LIST_WATCH, 0, members[seed / 2 % 2]);
+            if (seed % 2) pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
             pages.set(scanList_priorityStandingMs, LIST_WATCH, 0, 300);
         };
         const auto stays = [channel](Personality& pages) {

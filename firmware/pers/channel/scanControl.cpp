@@ -441,6 +441,11 @@ uint16_t persScan_ActiveList() { return self.list; }
 bool persScan_IsStopped() { return self.stopped; }
 ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
 ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
+ChannelEntry persScan_AnswerChannel() {
+    const bool answersThere = self.active && self.stopped && scans(self.list) &&
+                              paramDb_ReadField(scanList_leavesLanding, self.list) == 0;
+    return answersThere ? self.stopChannel : self.talkChannel;
+}
 
 bool persScan_IsListHeld(uint16_t list) {
     return exists(list) &&

@@ -350,6 +350,7 @@ bool listensFirst(const Key& key) {
 
 void begin(Key& key) {
     key.channel = radioSvc_QueryProviderValue16();
+    if (key.channel == persScan_TalkChannel()) key.channel = persScan_AnswerChannel();
     key.hasCalled = false;
     if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
     const bool takesCall = setting(key, transmitKey_action) == KEY_TAKES_CALL;
