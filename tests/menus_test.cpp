@@ -124,6 +124,17 @@ TEST(Menus, AGroupCallIsShownOverATextWhichStaysAlsoWhenItIsAnswered) {
            }}});
 }
 
+// It may stay there all day, in a vehicle.
+TEST(Menus, WhoeverTalksIsNamedOverThePositionWhichStays) {
+    play("overPosition", "left down right",
+         {{{}, [] { user_Chooses("Position"); }},
+          {[] { talks("Group call"); },
+           [] {
+               sees("2001 / Group 101");
+               sees("Position");
+           }}});
+}
+
 TEST(Menus, AContactIsWrittenToAndAnswers) {
     play("contact", "left down right",
          {{[] {

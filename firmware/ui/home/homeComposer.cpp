@@ -18,6 +18,7 @@
 #include "ui/home/homeRows.h"
 #include "ui/home/homeUnread.h"
 #include "ui/pages/page.h"
+#include "ui/popups/popup.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/screenTable.h"
 
@@ -231,9 +232,10 @@ void beepForEmergency() {
 
 // A call that doesn't ring may be one of many in the group: the user keeps his place in the menu.
 bool isHiddenByMenu() {
-    const ScreenKind kind = screen_GetFocusKind();
-    return kind != SCREEN_KIND_HOME && kind != SCREEN_KIND_POPUP &&
-           uiState_Emergency() != UI_EMERGENCY_SILENT;
+    PwWindow* top = screen_GetTopWindow();
+    const ScreenKind kind = screen_GetWindowKind(top);
+    const bool isBrief = kind == SCREEN_KIND_POPUP && popup_GetRecord(top).mode == POPUP_TIMED;
+    return kind != SCREEN_KIND_HOME && !isBrief && uiState_Emergency() != UI_EMERGENCY_SILENT;
 }
 
 void onJob(const JobNotice& job) {
