@@ -6,8 +6,10 @@
 #include "pers/interface/positionMessages.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
+#include "settings/position.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
+#include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
@@ -73,6 +75,24 @@ TEST(DmrSitePosition, ARequestWithARadiusMeansOnlyThoseWithinIt) {
     sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
         pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
         pages.set(dmrCalls_positions, SIM_DMR, 0, 1);
+    });
+}
+
+TEST(DmrSitePosition, ARadioThatIsSwitchedOffTellsItsPlaceBeforeItSignsOff) {
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        takePlace(radio);
+        panel_Do("ignition off");
+        EXPECT_TRUE(radio.awaitSite(site, PLACE_TEXT, 2000));
+        EXPECT_TRUE(radio.awaitSite(site, "2001 deregisters", 2000));
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        constexpr uint32_t DISPATCHER = 2002, KEY = 1;
+        pages.set(dataOptions_alarmOn, SIM_DMR, 0, KEY);
+        pages.set(dataOptions_alarmUnit, SIM_DMR, 0, DISPATCHER);
+        pages.set(dataOptions_reportUnit, SIM_DMR, 0, DISPATCHER);
+        pages.set(reportTriggers_key, 0, 0, KEY);
+        pages.set(reportTriggers_switchOff, 0, 0, 1);
     });
 }
 

@@ -33,6 +33,7 @@ enum Error {
 
 constexpr uint32_t SHORTEST_INTERVAL_S = 5, RETRY_SOON_MS = 2000, RETRY_LATER_MS = 15'000;
 constexpr uint32_t RETRY_FOR_HELP_MS = 1000;
+constexpr uint32_t LAST_REPORT_MS = 3000;  // leaves time to sign off at the site
 constexpr uint32_t REASON_NONE = 8;
 constexpr uint32_t OF_SWITCHING =
     LOCREP_TRIGGER_POWER_ON | LOCREP_TRIGGER_SERVICE | LOCREP_TRIGGER_POWER_OFF;
@@ -56,6 +57,8 @@ constinit struct {
     PositionFix savedFix;
     void (*emergencyReported)();
     void (*poweredDown)();
+    void (*lastReportSent)();
+    SoftTimer* lastReportTimer;
 
     uint16_t speedRequest;  // chooses the distance
     uint16_t movementRequest;
@@ -462,7 +465,9 @@ void locRep_Stop() {
     clearProfile();
     self.sink = nullptr;
     self.active = self.hasDelivered = self.readyA = self.readyB = self.suspended = false;
+    gps_DeleteTimer(self.lastReportTimer);
     if (self.poweredDown) std::exchange(self.poweredDown, nullptr)();
+    if (self.lastReportSent) std::exchange(self.lastReportSent, nullptr)();
 }
 
 void locRep_OnPowerDown(void (*done)()) {
@@ -470,7 +475,8 @@ void locRep_OnPowerDown(void (*done)()) {
     if (!self.sink || !self.profile.powerOffEnable) return locRep_Stop();
     radioSvc_RemoveEventListener(postRadioEvent);
     locRep_OnExternalTrigger(LOCREP_TRIGGER_POWER_OFF);
-    if (self.inFlight == 0) locRep_Stop();  // it can't be sent
+    if (self.inFlight == 0) return locRep_Stop();  // it can't be sent
+    osTimer_Start(gps_Timer<locRep_Stop>(self.lastReportTimer), LAST_REPORT_MS);
 }
 
 // --- The settings
@@ -517,6 +523,11 @@ void locRep_Init() {
     self.active = powerDown_RegisterClient(
         [](void (*done)()) { osMsg_Call<locRep_OnPowerDown>(TASK_ID_PERS, done); });
     if (self.active && !radioSvc_AddEventListener(postRadioEvent)) sysErr_Record(ERROR_NO_EVENTS);
+}
+
+void locRep_AwaitLastReport(void (*sent)()) {
+    if (!self.active) return sent();
+    self.lastReportSent = sent;
 }
 
 bool locRep_ReadProfile(LocationProfile* profile, uint8_t key, bool whole, bool withPowerFlags) {

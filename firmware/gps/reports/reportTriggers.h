@@ -90,6 +90,9 @@ void locRep_DetachSink();
 bool locRep_CanSendReport();
 void locRep_SetEmergencyCallback(void (*reported)());  // also when nothing can be reported
 
+// While the radio is switched off: when the report of that has gone out, or none is due.
+void locRep_AwaitLastReport(void (*sent)());
+
 void locRep_PostExternalTrigger(uint32_t triggers);
 void locRep_PostDeliveryResult(LocationDelivery status);
 void locRep_PostHistoryResult(LocationDelivery status);

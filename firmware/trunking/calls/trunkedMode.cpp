@@ -6,6 +6,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/powerDown.h"
+#include "gps/reports/reportTriggers.h"
 #include "pers/core/everyMode.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/callMessages.h"
@@ -114,7 +115,7 @@ constexpr CallMgrPosts posts = {
 void callMgr_OnShutdown(void (*done)()) {
     self.shutdownDone = done;
     selList_SaveNow();
-    if (callMgr_IsRunning()) callMgr_RequestStop();
+    if (callMgr_IsRunning()) locRep_AwaitLastReport(callMgr_RequestStop);
 }
 
 bool callMgr_CheckStatusSelection() {
