@@ -988,6 +988,104 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
     }
 }
 
+// Its pauses may be longer than those that a conversation outlasts.
+TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
+    constexpr uint32_t CYCLES = 3, OPEN_MS = 10'000, END_MS = 90'000, STEP_MS = 500;
+    for (const char* channel : {"g010005", "g040001"}) {
+        SCOPED_TRACE(channel);
+        const auto quiet = [](Personality& pages) {
+            constexpr uint16_t SELECTIVE_PROFILE = 2, MDC1200_PROFILE = 4;
+            for (const uint16_t profile : {SELECTIVE_PROFILE, MDC1200_PROFILE}) {
+                pages.set(profile_quietUntilCalled, profile, 0, 1);
+                pages.set(profile_monitorSeconds, profile, 0, 5);
+                pages.set(profile_monitorTimerRestarts, profile, 0, 0);
+            }
+            pages.set(emergency_callCount, 0, 0, 1);
+        };
+        const auto victim = [&] {
+            SimController port;
+            startOn(port, channel);
+            port.ask("f20", END_MS);
+        };
+        const auto colleague = [&] {
+            SimController port;
+            startOn(port, channel);
+            uint32_t heardMs = 0;
+            for (uint32_t ms = 3000; ms < END_MS; ms += STEP_MS) {
+                sim_RunUntil(ms);
+                if (audioPage_Text().ends_with("MHz\n")) heardMs += STEP_MS;
+            }
+            EXPECT_GE(heardMs, CYCLES * OPEN_MS - 3 * STEP_MS);
+        };
+        sim_Fleet({{victim, quiet}, {colleague, quiet}});
+    }
+}
+
+// A colleague calls another one, who doesn't want to talk with him now. On many channels such a
+// call also ends the conversations of all others.
+TEST(Emergency, IsHeardOnAQuietChannelThoughColleaguesCallEachOther) {
+    constexpr const char* CHANNEL = "g010005";
+    constexpr uint32_t CALL_MS = 8000, REFUSAL_MS = 11'000, END_MS = 32'000, STEP_MS = 500;
+    const auto quiet = [](Personality& pages) {
+        constexpr uint16_t SELECTIVE_PROFILE = 2, CALLS = 1;
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
+        pages.set(profile_barAccessoryKey, SELECTIVE_PROFILE, 0, 1);  // but in a conversation
+        pages.set(selectiveCall_othersReset, CALLS, 0, 1);
+        pages.set(emergency_callCount, 0, 0, 1);
+    };
+    const auto victim = [] {
+        SimController port;
+        startOn(port, CHANNEL);
+        port.ask("f20", END_MS);
+    };
+    const auto caller = [] {
+        SimController port;
+        startOn(port, CHANNEL);
+        sim_RunUntil(CALL_MS);
+        port.ask("d012347-12346", END_MS - CALL_MS);
+    };
+    const auto colleague = [](bool isCalled) {
+        return [isCalled] {
+            SimController port;
+            startOn(port, CHANNEL);
+            sim_RunUntil(REFUSAL_MS);
+            EXPECT_EQ(simPanel_Text().ends_with("Answer"), isCalled) << simPanel_Text();
+            if (isCalled) simPanel_Press("left");
+            uint32_t heardMs = 0;
+            for (uint32_t ms = REFUSAL_MS + 1000; ms < END_MS; ms += STEP_MS) {
+                sim_RunUntil(ms);
+                if (audioPage_Text().ends_with("MHz\n")) heardMs += STEP_MS;
+            }
+            EXPECT_GT(heardMs, 8000u) << isCalled;
+            if (isCalled) return;
+            buttons_Talk(true);
+            EXPECT_TRUE(sim_TransmitsWithin(500)) << "he may answer";
+        };
+    };
+    sim_Fleet(
+        {{victim, quiet}, {caller, quiet}, {colleague(true), quiet}, {colleague(false), quiet}});
+}
+
+// They have just heard him, and don't call him first.
+TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
+    constexpr SceneChannel MDC1200{11};
+    const auto quiet = [](Personality& pages) {
+        constexpr uint16_t MDC1200_PROFILE = 4;
+        pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
+        pages.set(profile_monitorSeconds, MDC1200_PROFILE, 0, 5);
+    };
+    onRadio(quiet, [] {
+        SimController().ask("g040001", 1000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(5000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(20'000);
+        scene_Carrier(MDC1200);
+        sim_RunFor(500);
+        EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+    });
+}
+
 TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
     constexpr struct {
         const char* channel;

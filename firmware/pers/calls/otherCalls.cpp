@@ -90,7 +90,7 @@ void emergCall_Start(CallSession* session) {
     const ReceivedCallRecord& call = begin(SESSION_RESET, session);
     const bool ofEmergency = call.callKind == RECEIVED_EMERGENCY_RESET;
     if (call.subKind == RESET_BY_OTHER_CALL) {
-        if (!ofEmergency) endConversation(false);
+        if (!ofEmergency && !chanLevel_IsOpenForHelp()) endConversation(false);
         return end(SESSION_RESET);
     }
     if (!ofEmergency) return reset(call);

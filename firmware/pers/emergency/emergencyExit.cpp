@@ -8,11 +8,13 @@
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/messages/sendJob.h"
+#include "pers/talk/monitorLevel.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "settings/calls.h"
+#include "settings/profiles.h"
 
 namespace {
 
@@ -54,8 +56,17 @@ void emergencyExit_Announce() {
     baseLib_TimeoutArm(&self.pause, LAST_PAUSE_MS);
 }
 
+// Colleagues who have heard him may still answer, also on a channel that is quiet until called.
+void emergencyExit_ListenOn() {
+    uint16_t profile;
+    const bool isQuiet =
+        pers_GetSelectedItem(&profile) && paramDb_ReadField(profile_quietUntilCalled, profile);
+    if (isQuiet && emergency_GetKind() == EMERGENCY_KIND_SHOWN) chanLevel_Open(MONITOR_FOR_CALL);
+}
+
 void emergencyExit_Finish() {
     osMsg_Send(TASK_ID_CP, DmrFlags{});
+    emergencyExit_ListenOn();
     if (emergency_Setting(emergency_endsWith) == EMERGENCY_ENDS_WITH_LOUDEST) {
         pers_BeLoudestUntilTurned();
     }

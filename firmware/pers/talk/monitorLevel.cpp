@@ -1,5 +1,6 @@
 #include "pers/talk/monitorLevel.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "cp/channel/signallingMode.h"
@@ -10,6 +11,8 @@
 #include "pers/channel/scanControl.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
+#include "pers/emergency/emergency.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/lines/functionSwitch.h"
@@ -34,6 +37,10 @@ enum ChannelLevelState : uint8_t {
 
 constexpr uint32_t LONGEST_DATA_MS = 3000;
 
+// Whoever has called for help opens his microphone later, several times, and listens in between:
+// for longer than others pause in a conversation.
+constexpr uint32_t SHORTEST_FOR_HELP_MS = 60'000;
+
 enum Hearing : uint8_t { HEARING_UNKNOWN, HEARING_ON, HEARING_OFF };
 
 constinit struct {
@@ -44,7 +51,8 @@ constinit struct {
     ChannelLevelState state;
     uint32_t level;
     bool evaluated;
-    uint8_t users;  // MonitorUser, added up
+    uint8_t users;   // MonitorUser, added up
+    bool isForHelp;  // somebody needs it, and mustn't be missed
     Hearing hearing;
 
     SoftTimer* timer;
@@ -81,8 +89,10 @@ void chanLevel_OnTimer() {
 void chanLevel_OnTimerFn() { osMsg_Call<chanLevel_OnTimer>(TASK_ID_PERS); }
 
 void loadTimerSettings(uint16_t profile) {
-    self.timerRestarts = flag(profile_monitorTimerRestarts, profile);
+    self.timerRestarts = self.isForHelp || flag(profile_monitorTimerRestarts, profile);
     self.periodMs = paramDb_ReadField(profile_monitorSeconds, profile) * 1000;
+    if (self.isForHelp && self.periodMs != 0)
+        self.periodMs = std::max(self.periodMs, SHORTEST_FOR_HELP_MS);
 }
 
 void startTimer() {
@@ -284,19 +294,24 @@ void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
     }
     setLevel(level);
     if (event == MONITOR_END_TIMED) self.users = 0;
+    self.isForHelp &= isTimed(self.state);
 }
 
 void chanLevel_Open(MonitorUser user) {
     self.users |= user;
+    const bool isAnyInNeed = pers_AreBothFlagsSet() || emergencyTurn_AreOthersInNeed();
+    self.isForHelp |= user == MONITOR_FOR_CALL && isAnyInNeed;
     chanLevel_Step(MONITOR_TIMED);
 }
 void chanLevel_Close(MonitorUser user, bool indicate) {
     self.users &= ~user;
-    if (self.users != 0) return;
+    // Whoever needs help talks on, whatever has become of his call.
+    if (self.users != 0 || self.isForHelp) return;
     if (user == MONITOR_FOR_CALL) chanLevel_Step(MONITOR_END_HELD);
     chanLevel_Step(MONITOR_END_TIMED, false, indicate);
 }
 bool chanLevel_IsOpenFor(MonitorUser user) { return self.users & user; }
+bool chanLevel_IsOpenForHelp() { return self.isForHelp; }
 bool chanLevel_OpenForTalkKey() {
     if (chanLevel_IsTimed()) return false;
     chanLevel_Open(MONITOR_FOR_CALL);

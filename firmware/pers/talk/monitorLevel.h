@@ -35,6 +35,7 @@ enum MonitorUser : uint8_t { MONITOR_FOR_TONES = 1, MONITOR_FOR_CALL = 2 };
 void chanLevel_Open(MonitorUser user);
 void chanLevel_Close(MonitorUser user, bool indicate = false);
 bool chanLevel_IsOpenFor(MonitorUser user);
+bool chanLevel_IsOpenForHelp();   // for a call that comes from somebody in need
 bool chanLevel_OpenForTalkKey();  // false: it was open already
 
 void chanLevel_Init();
