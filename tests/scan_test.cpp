@@ -663,6 +663,62 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
     }
 }
 
+// PTT would else answer whoever talks elsewhere meanwhile.
+TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
+    constexpr SceneChannel MDC1200{11};
+    const auto scans = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        start(LIST_WATCH);
+        sim_RunUntil(9000);
+        EXPECT_EQ(visitedIn(3000), 1);
+        sim_RunUntil(130'000);
+        EXPECT_GT(visitedIn(3000), 1) << "it is over";
+    };
+    const auto callsForHelp = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g040001", 2000);
+        port.ask("f20", 15'000);
+        port.ask("f22");
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {REGION_A, MDC1200});
+    };
+    sim_Fleet({{scans, change}, {callsForHelp}});
+}
+
+// Whoever needs help opens his microphone later, where the scan then has to come by.
+TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
+    constexpr SceneChannel MDC1200{11};
+    const auto scans = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        start(LIST_WATCH);
+        sim_RunUntil(9000);
+        EXPECT_EQ(visitedIn(1000), 1);
+        scene_Carrier(REGION_A);
+        EXPECT_EQ(heardAfter(5000), "Region A");
+        scene_Silence(REGION_A);
+        sim_RunFor(4000);
+        EXPECT_GT(visitedIn(1000), 1);
+    };
+    const auto callsForHelp = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g040001", 2000);
+        port.ask("f20", 1000);
+        port.ask("f22");
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REGION_A, MDC1200});
+        scene_SetPriority(pages, LIST_WATCH, REGION_A);
+    };
+    sim_Fleet({{scans, change}, {callsForHelp}});
+}
+
 // A whistle may sound like the first tone of a call, but no call follows.
 TEST(Scan, GoesOnThoughAToneNeverEnds) {
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {

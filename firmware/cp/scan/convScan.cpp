@@ -204,12 +204,18 @@ void endTalk() {
     if (self.talk == TALK_NOW) self.talk = TALK_OVER;
 }
 
+// A call that has held the scan there doesn't hold it elsewhere.
+void leaveLanding() {
+    self.inCall = false;
+    tellPers(CP_SCAN_GOES_ON);
+}
+
 void clearLanding() {
     if (!convScan_HasLanding()) return;
     self.stand = {};
     if (self.talk == TALK_OVER) self.talk = TALK_NONE;
     convScan_ResumeTimerStop();
-    tellPers(CP_SCAN_GOES_ON);
+    leaveLanding();
 }
 
 void landOn(const ScanEntryRef& entry) {
@@ -228,7 +234,7 @@ void updateLanding(bool isAnnounced) {
         self.stand.isOnLanding = true;
         return;
     }
-    if (convScan_HasLanding()) tellPers(CP_SCAN_GOES_ON);
+    if (convScan_HasLanding()) leaveLanding();
     landOn(self.current);
     if (isAnnounced) tellStands(self.stand.landing, true);
 }

@@ -7,6 +7,7 @@
 #include "pers/calls/callSessions.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/requestTx.h"
+#include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyRepeat.h"
@@ -14,9 +15,21 @@
 #include "pers/messages/alertSend.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "settings/profiles.h"
 
 namespace {
+
+// PTT answers where a scan stands, so that it stays with whoever has called for help.
+constexpr uint32_t SCAN_STAYS_MS = 60'000;
+
+void tellScan(CpMessage event) {
+    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, event);
+}
+
+constinit struct {
+    TimeoutHolder scanStays{nullptr, [](TimeoutHolder*) { tellScan(CP_MSG_SCAN_CALL_ENDS); }};
+} self{};
 
 CallAddress addressOf(const uint8_t (&digits)[13], uint8_t length, uint32_t number) {
     CallAddress address{.length = std::min<uint8_t>(length, sizeof digits), .number = number};
@@ -210,6 +223,10 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     const bool isAlarm = isMdc && eventKind == SIGNALLING_EMERGENCY;
     if (eventKind == SIGNALLING_OVERHEARD || eventKind == SIGNALLING_IDENTITY || isAlarm) {
         callPres_FromCallEvent(call);
+    }
+    if (isAlarm) {
+        tellScan(CP_MSG_SCAN_CALL_BEGINS);
+        baseLib_TimeoutArm(&self.scanStays, SCAN_STAYS_MS);
     }
     if (isAlarm && paramDb_ReadField(profile_quietUntilCalled, call.profile)) {
         chanLevel_Open(MONITOR_FOR_CALL);  // the caller's microphone opens behind it
