@@ -699,6 +699,26 @@ TEST(Emergency, IsShownAsOneToTheFleet) {
     }
 }
 
+TEST(Emergency, IsShownAsOneAlsoWhereStatusesHaveNoNames) {
+    constexpr const char* CHANNEL = "g010005";
+    const auto withoutNames = [](Personality& pages) {
+        constexpr uint16_t CALLS = 1;
+        pages.set(selectiveCall_showNames, CALLS, 0, 0);
+    };
+    const auto victim = [] {
+        SimController port;
+        startOn(port, CHANNEL);
+        port.ask("f20", 5000);
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, CHANNEL);
+        sim_RunFor(5000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / 12345 / Clear");
+    };
+    sim_Fleet({{victim}, {colleague, withoutNames}});
+}
+
 TEST(Emergency, IsStillShownToWhoeverHasBeenAway) {
     for (const auto& [channel, shown] : {std::pair{"g010005", "Emergency call / 12345 / Clear"},
                                          {"g040001", "Emergency call / 07D1 / Clear"},

@@ -94,6 +94,13 @@ void setParty(Row& row, const UiCallRecord& call) {
     if (row[0] == '\0') set(row, TEXT_UNKNOWN_CALLER);
 }
 
+// A status that has no name doesn't say that somebody needs help.
+const char* statusOf(const UiCallRecord& call) {
+    const char* status = uiState_NameOf(call.slot);
+    const bool isNamed = strcmp(status, call.slot.shortName.text) != 0;
+    return isNamed || !uiState_CallIsGroupKind() ? status : "";
+}
+
 UiText textOfType(uint32_t type) {
     for (const TypeText& row : typeTexts) {
         if (row.type == type) return row.text;
@@ -172,7 +179,7 @@ void homeAlt_OnCallRecord() {
     self.hasTalker = false;
     set(self.rowA,
         call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : textOfType(call.callType));
-    set(self.rowB, uiState_NameOf(call.slot));
+    set(self.rowB, statusOf(call));
     if (showsParty) setParty(self.rowB[0] != '\0' ? self.rowA : self.rowB, call);
     if (self.rowB[0] == '\0')
         set(self.rowA, uiState_CallIsGroupKind() ? TEXT_INCOMING_EMERGENCY : TEXT_INCOMING_CALL);
@@ -224,7 +231,7 @@ void homeAlt_OnCallInfo() {
     UiText caption = call.source == STATUS_KIND_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_CALLED_BY;
     if (uiState_CallIsGroupKind()) caption = TEXT_EMERGENCY_CALL_FROM;
     set(self.infoX, caption);
-    set(self.infoY, uiState_NameOf(call.slot));
+    set(self.infoY, statusOf(call));
     if (call.style & CALL_STYLE_SHOWS_PARTY)
         setParty(self.infoY[0] != '\0' ? self.infoX : self.infoY, call);
 }
