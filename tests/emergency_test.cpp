@@ -1011,9 +1011,16 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
 // Its pauses may be longer than those that a conversation outlasts.
 TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
     constexpr uint32_t CYCLES = 3, OPEN_MS = 10'000, END_MS = 90'000, STEP_MS = 500;
-    for (const char* channel : {"g010005", "g040001"}) {
-        SCOPED_TRACE(channel);
-        const auto quiet = [](Personality& pages) {
+    constexpr struct {
+        const char* channel;
+        bool callsOneAlone;  // who doesn't press Answer
+    } rows[] = {{"g010005", false}, {"g010005", true}, {"g040001", false}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.channel << " " << row.callsOneAlone);
+        const auto quiet = [&](Personality& pages) {
+            constexpr uint16_t HELP = 1;
+            if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 3, 4);
+            if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 4, 6);
             constexpr uint16_t SELECTIVE_PROFILE = 2, MDC1200_PROFILE = 4;
             for (const uint16_t profile : {SELECTIVE_PROFILE, MDC1200_PROFILE}) {
                 pages.set(profile_quietUntilCalled, profile, 0, 1);
@@ -1024,12 +1031,12 @@ TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
         };
         const auto victim = [&] {
             SimController port;
-            startOn(port, channel);
+            startOn(port, row.channel);
             port.ask("f20", END_MS);
         };
         const auto colleague = [&] {
             SimController port;
-            startOn(port, channel);
+            startOn(port, row.channel);
             uint32_t heardMs = 0;
             for (uint32_t ms = 3000; ms < END_MS; ms += STEP_MS) {
                 sim_RunUntil(ms);

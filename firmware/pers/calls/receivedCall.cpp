@@ -10,6 +10,7 @@
 #include "pers/calls/txTurns.h"
 #include "pers/channel/scanControl.h"
 #include "pers/records/inbox.h"
+#include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
@@ -125,7 +126,11 @@ void rxCall_Present(CallType callType) {
         TASK_ID_PERS,
         RxCallNotice{.callType = callType, .channel = call().channel, .profile = call().profile});
     linkSlot_EndExclusiveIfIdle();
-    if (call().callKind == RECEIVED_CALL && opensByItself()) beginConversation();
+    if (call().callKind == RECEIVED_CALL && opensByItself()) {
+        beginConversation();
+    } else if (call().phase == SIGNALLING_SELCALL && call().isEmergency()) {
+        chanLevel_Open(MONITOR_FOR_CALL);  // its microphone opens though nobody answers
+    }
     tellDmr();
 }
 
