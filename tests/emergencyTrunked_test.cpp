@@ -636,7 +636,8 @@ TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {
 }
 
 // Colleagues answer each other within half a second, for as long as they like. Whoever presses PTT
-// beside them, and isn't heard, doesn't wait behind them for that.
+// beside them, and isn't heard, doesn't wait behind them for that. The carrier of an MPT1327 site
+// may stay up in their pauses, too.
 TEST(TrunkedEmergencies, AreHeardAmidALivelyConversation) {
     constexpr uint32_t OVER_MS = 2000, PAUSE_MS = 500, TURN_MS = OVER_MS + PAUSE_MS;
     constexpr uint32_t FIRST_MS = 8000, LAST_MS = 30'000;
@@ -648,9 +649,10 @@ TEST(TrunkedEmergencies, AreHeardAmidALivelyConversation) {
             }
         };
     };
-    const auto isInNeed = [](uint32_t pttMs) {
+    const auto isInNeed = [](uint32_t pttMs, const char* carrier) {
         return [=](TrunkedRadio& radio) {
             SimApplication app;
+            panel_Do(carrier);
             sim_RunUntil(FIRST_MS + 2 * TURN_MS + (pttMs != 0 ? 0 : OVER_MS / 2));
             app.put(INTENT);
             radio.listen(OVER_MS / 2);  // that was its request
@@ -664,12 +666,15 @@ TEST(TrunkedEmergencies, AreHeardAmidALivelyConversation) {
         };
     };
     for (const Sites& at : sites) {
-        for (const uint32_t pttMs : {0, 500}) {
-            SCOPED_TRACE(at.site + (", " + std::to_string(pttMs)));
+        const auto play = [&](uint32_t pttMs, const char* carrier = "carrier off") {
+            SCOPED_TRACE(at.site + (", " + std::to_string(pttMs)) + ", " + carrier);
             const SimSite site(at.site);
-            sim_TrunkedFleet(at.system,
-                             {isInNeed(pttMs), converses(FIRST_MS), converses(FIRST_MS + TURN_MS)});
-        }
+            sim_TrunkedFleet(at.system, {isInNeed(pttMs, carrier), converses(FIRST_MS),
+                                         converses(FIRST_MS + TURN_MS)});
+        };
+        play(0);
+        play(500);
+        if (at.system == SIM_MPT) play(0, "carrier 420.4625 -90");
     }
 }
 

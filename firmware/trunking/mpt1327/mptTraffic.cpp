@@ -388,7 +388,10 @@ void onMaint(const MptReceived& message) {
         mpt_ReportTalker(party);
         self.call.carrierTicks = 0;  // he may follow another one without a gap
     }
-    if (maint.oper == MPT_MAINT_PTT_OFF) mpt_ClearTalker();
+    if (maint.oper == MPT_MAINT_PTT_OFF) {
+        mpt_ClearTalker();
+        if (signals(MPT_MAINT_PTT_ON)) self.call.carrierTicks = LONGEST_SPEECH_TICKS;
+    }
     if (!isForThisCall(maint)) return;
     if (maint.oper == MPT_MAINT_DISCONNECT) self.call.siteClearsCountdown = SITE_CLEARS_TICKS;
     if (maint.oper == MPT_MAINT_CLEAR_OTHERS) onClearOthers(party);
