@@ -1077,11 +1077,13 @@ TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
         ASSERT_TRUE(radio.awaitService());
         panel_Do("carrier 420.4625 -70");
         app.put(INTENT);
-        uint32_t talksMs = 0;
+        uint32_t waitsMs = 0, talksMs = 0;
         for (uint32_t ms = 0; ms < 30'000; ms += 100) {
             radio.listen(100);
             if (rfBlock_OnAir().keyed) talksMs += 100;
+            if (talksMs == 0) waitsMs += 100;
         }
+        EXPECT_LT(waitsMs, 8000u);
         EXPECT_GT(talksMs, 9000u);
         app.del(INTENT);
         radio.listen(2000);

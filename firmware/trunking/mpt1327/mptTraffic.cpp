@@ -53,6 +53,7 @@ struct MptTrafficState {
     bool pendingRelease;  // its MAINT waits for the release delay
     bool keyAwaitsWord;   // which may end the call
     bool isCaller;
+    bool hasTalked;  // the radio itself
     bool isTalkerHeard;
     bool hasAskedForEnd;  // and stays until the site has cleared the channel
     uint32_t carrierTicks;
@@ -169,7 +170,7 @@ bool signals(MptMaintOperation oper) { return !self.call.dataMode && repeatsOf(o
 void keyUp() {
     MptTrafficState& call = self.call;
     const bool isSpecial = mpt_Call().isSpecialEmergency();
-    call.keyed = true;
+    call.keyed = call.hasTalked = true;
     if (!isSpecial) call.idleCountdown = 0;
     call.txCountdown =
         (isSpecial ? SPECIAL_EMERGENCY_TALK_SECONDS : mpt_SystemParams().talkSeconds) *
@@ -261,11 +262,18 @@ void onTalkedTooLong() {
     hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
 }
 
-// A site may keep its carrier up while nobody talks.
+// A site may keep its carrier up while nobody talks. Radios that talk say so every few seconds; a
+// dispatcher doesn't, whose answer is waited for.
+uint32_t longestSpeechTicks() {
+    const uint32_t seconds = self.params.maintInterval;
+    if (seconds == 0 || self.call.hasTalked) return LONGEST_SPEECH_TICKS;
+    return std::min((seconds + 1) * TICKS_PER_SECOND, LONGEST_SPEECH_TICKS);
+}
+
 void tellCarrier() {
     uint32_t& ticks = self.call.carrierTicks;
     ticks = mpt_IsReceptionEnabled() ? ticks + 1 : 0;
-    const bool isHeard = ticks != 0 && ticks < LONGEST_SPEECH_TICKS;
+    const bool isHeard = ticks != 0 && ticks < longestSpeechTicks();
     if (std::exchange(self.call.isTalkerHeard, isHeard) != isHeard)
         hunt_SendChannelIsFree(!isHeard);
 }
