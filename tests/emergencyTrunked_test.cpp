@@ -1091,6 +1091,61 @@ TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
     sim_TrunkedFleet(SIM_MPT, {part});
 }
 
+// Sites do so after some seconds, whatever the call is for. Their carrier may stay up behind his
+// words for a moment. Whoever has just spoken may have been answered: then somebody at the site has
+// ended it.
+TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsACallInWhichNobodyTalks) {
+    constexpr uint32_t TALKS_S = 10, SITE_WAITS_S = 20;
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen((TALKS_S - 2) * 1000);
+            panel_Do("carrier 420.4625 -90");
+            radio.listen(4000);
+            panel_Do("carrier off");
+            radio.listen((SITE_WAITS_S + 3) * 1000);
+            EXPECT_TRUE(emerg_IsTransmitting()) << simPanel_Text();
+            radio.listen((TALKS_S - 2) * 1000);
+            EXPECT_FALSE(emerg_IsTransmitting());
+            site.type("clear");
+            radio.listen(2000);
+            EXPECT_FALSE(callMgr_HasCall() || emerg_IsActive()) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+            pages.set(trunkEmergency_listenSeconds, at.system, 0, SITE_WAITS_S + 5);
+        });
+    }
+}
+
+// The dispatcher has heard him, too, and may take his time.
+TEST(TrunkedEmergencies, AreOverWhereTheSiteEndsACallInWhichSomebodyHasAnswered) {
+    constexpr uint32_t STARTS_MS = 10'000, ANSWERED_MS = 22'000, CLEARED_MS = 29'000;
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto needsHelp = [&](TrunkedRadio&) {
+            SimApplication app;
+            sim_RunUntil(STARTS_MS);
+            app.put(INTENT);
+            sim_RunUntil(CLEARED_MS);
+            EXPECT_TRUE(emerg_IsActive());
+            site.type("clear");
+            sim_RunUntil(CLEARED_MS + 2000);
+            EXPECT_FALSE(emerg_IsActive()) << simPanel_Text();
+        };
+        const auto answers = [](TrunkedRadio&) {
+            sim_RunUntil(ANSWERED_MS);
+            simPanel_Hold("talk", 2000);
+            sim_RunUntil(CLEARED_MS + 2000);
+        };
+        sim_TrunkedFleet(at.system, {needsHelp, answers});
+    }
+}
+
 // The site's carrier stays up between two colleagues who talk one after the other.
 TEST(TrunkedEmergencies, WaitForWhoeverAnswersLast) {
     const SimSite site("mpt");

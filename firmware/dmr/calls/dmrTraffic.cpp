@@ -23,6 +23,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "rf/synth/rfDirection.h"
 #include "trunking/hunting/huntQuality.h"
@@ -36,7 +37,10 @@
 namespace {
 
 constexpr uint32_t TICK_MS = 1000;
-constexpr uint32_t WARNING_S = 3;          // before the transmit time is up
+constexpr uint32_t WARNING_S = 3;  // before the transmit time is up
+// A site ends each call in which nobody talks for some seconds, also one for help. Hardly any waits
+// for less. Whoever has been answered has been heard.
+constexpr uint32_t SITE_LIMIT_MS = 4000;
 constexpr uint32_t TALKER_HEARD_MS = 500;  // his next superframe begins within 0.36 s
 
 enum Membership : uint8_t {
@@ -71,10 +75,12 @@ struct CallState {  // forgotten with the call
         EndPlan plan;
         bool leftByUser;
         bool timeIsUp;
+        bool isForSilence;  // by the site
         std::optional<TermClearReason> reason;
         uint16_t nextChannel;
     } end;
 
+    std::optional<uint64_t> unansweredFromMs;  // since the radio itself has talked
     bool hasSync;
     struct {  // seconds; 0: off
         uint32_t transmit;
@@ -348,6 +354,7 @@ void enterListen() {
     if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(INTERRUPT_CHANNEL_FREE);
     if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
     self.call.left.transmit = 0;
+    if (!cameFrom(TCH_RECEIVE)) self.call.unansweredFromMs = osClock_Milliseconds();
     if (!self.call.hasSync) watchSync();
     silence();
     if (!endsNow()) dtmf_PostResume();
@@ -361,6 +368,7 @@ void enterReceive() {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
     }
     setSync(true);
+    self.call.unansweredFromMs.reset();
     const bool isQuiet = dmrCall_OptionBit6() && hunt_EmergenciesAreQuiet();
     hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
     rf_LinkActivate();
@@ -443,7 +451,7 @@ TrunkEvent endOf(const CallState& call) {
     const bool callsForHelp = (self.grant.emergency && dmrTch_IsOwnCall()) || dmrTch_IsOwnHelp();
     const bool endedByNobody = call.end.site == SITE_IS_LOST ||
                                call.end.reason == TERM_CLEAR_TOO_LONG ||
-                               call.end.reason == TERM_CLEAR_BY_OTHER;
+                               call.end.reason == TERM_CLEAR_BY_OTHER || call.end.isForSilence;
     return callsForHelp && endedByNobody ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
@@ -641,6 +649,10 @@ void dmrTch_StopReceiving() {
 }
 
 void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool isQuiet =
+        listens() && nowMs - self.call.unansweredFromMs.value_or(nowMs) >= SITE_LIMIT_MS;
+    self.call.end.isForSilence = isQuiet && reason == TERM_CLEAR_NORMAL;
     noteSiteEndedCall();
     if (nextChannel != 0) self.call.end.nextChannel = nextChannel;
     giveReason(reason);

@@ -35,6 +35,8 @@ constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
+constexpr uint32_t SITE_LIMIT_TICKS = 4 * TICKS_PER_SECOND;  // hardly any site waits for less
+constexpr uint32_t LONGEST_TAIL_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t RETURN_TICKS = 10 * TICKS_PER_SECOND;        // most pauses are shorter
 constexpr uint32_t CALLER_BEGINS_TICKS = TICKS_PER_SECOND / 2;  // and is heard behind the alert
@@ -57,6 +59,8 @@ struct MptTrafficState {
     bool isTalkerHeard;
     bool hasAskedForEnd;  // and stays until the site has cleared the channel
     uint32_t carrierTicks;
+    bool isAnswered;  // these two since the radio itself has talked
+    uint32_t listensTicks;
 
     // In ticks; 0: it doesn't run.
     uint32_t maintCountdown;
@@ -254,6 +258,13 @@ TrunkEvent endAtLimit() {
     return mpt_Call().isSpecialEmergency() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
+// A site ends each call in which nobody talks for some seconds, also one for help. Whoever has been
+// answered has been heard.
+TrunkEvent endBySite() {
+    const bool isUnheard = !self.call.isAnswered && self.call.listensTicks >= SITE_LIMIT_TICKS;
+    return isUnheard ? endAtLimit() : TRUNK_EVENT_CLEARED;
+}
+
 // Outside his group's call a member would be deaf to the others.
 void onTalkedTooLong() {
     if (!isJustMember()) return mpt_Disconnect(endAtLimit());
@@ -276,6 +287,16 @@ void tellCarrier() {
     const bool isHeard = ticks != 0 && ticks < longestSpeechTicks();
     if (std::exchange(self.call.isTalkerHeard, isHeard) != isHeard)
         hunt_SendChannelIsFree(!isHeard);
+}
+
+// The site's own messages are shorter than speech. Behind the user's words its carrier may stay up.
+bool isSpokenTo() {
+    const MptTrafficState& call = self.call;
+    const bool hasBegun =
+        call.talker.ident != 0 || call.carrierTicks + TICKS_PER_SECOND / 2 < call.listensTicks;
+    const bool isSpeech = hasBegun ? call.carrierTicks > TICKS_PER_SECOND / 2
+                                   : call.listensTicks > LONGEST_TAIL_TICKS;
+    return call.isTalkerHeard && isSpeech;
 }
 
 // Whoever has pressed PTT before he could hear the other one mustn't talk over him. Who has
@@ -353,6 +374,8 @@ void onTick() {
             return leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
         }
     }
+    call.isAnswered = !call.keyed && (call.isAnswered || isSpokenTo());
+    call.listensTicks = call.keyed ? 0 : call.listensTicks + 1;
     if (hasRunOut(call.maintCountdown)) dtmf_Hold(mpt_SendPeriodicMaint);
 }
 
@@ -409,8 +432,9 @@ void onMaint(const MptReceived& message) {
 void onClear(const MptFields& clear) {
     if (!isForThisCall(clear)) return;
     if (!mpt_Call().isSpecialEmergency()) mpt_NotifyIncomingEnd();
-    mpt_LeaveCall(self.call.hasAskedForEnd ? TERM_CLEAR_BY_RADIO : TERM_CLEAR_NORMAL,
-                  hunt_IsChannelInBandPlan(clear.cont) ? clear.cont : 0);
+    leave(self.call.hasAskedForEnd ? TERM_CLEAR_BY_RADIO : TERM_CLEAR_NORMAL,
+          hunt_GetOwnTrunkAddress(), hunt_IsChannelInBandPlan(clear.cont) ? clear.cont : 0,
+          endBySite());
 }
 
 void onAhyp(const MptReceived& message) {
