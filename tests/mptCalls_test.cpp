@@ -705,6 +705,30 @@ TEST(MptCalls, AMemberWhoHasTalkedForTooLongStaysInHisGroupsCall) {
                  [](Personality& pages) { pages.set(hunting_talk, SIM_MPT, 0, 4); });
 }
 
+// He hears the site's carrier before its message, and talked to nobody until he let go.
+TEST(MptCalls, WhoeverPressesPttAsTheSiteEndsAQuietCallTalksInTheNextOne) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        size_t calls = 0;
+        for (const uint32_t afterMs : {40, 60, 80}) {
+            SCOPED_TRACE(afterMs);
+            radio.dial("90");
+            radio.listen(2000);
+            site.type("clear");
+            sim_RunFor(afterMs);
+            panel_Do("talk on");
+            radio.listen(1500);
+            calls += 2;
+            EXPECT_EQ(site.timesPrinted("< RQS"), calls);
+            panel_Do("talk off");
+            radio.send("86");
+            radio.listen(2000);
+        }
+    };
+    sim_MptFleet(site, {part});
+}
+
 // The end of the call was still on its way to whoever passes the key on.
 TEST(MptCalls, AKeyThatIsPressedAsACallEndsDoesntTalkInTheNextOne) {
     const SimSite site("mpt");

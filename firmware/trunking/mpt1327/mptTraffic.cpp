@@ -567,7 +567,9 @@ bool mpt_UpdateTransmitState() {
     const bool mayTransmit = !waits || self.call.sendsTones;
     if (!mayTransmit && !self.call.keyed) return true;
     const bool beginsToTalk = ptt && !self.call.keyed && !self.call.sendsTones;
-    if (beginsToTalk && !self.call.dataMode && mpt_IsWordArriving()) {
+    // The site's carrier comes before its message.
+    const bool mayWordArrive = mpt_IsReceptionEnabled() && self.call.carrierTicks <= 1;
+    if (beginsToTalk && !self.call.dataMode && (mpt_IsWordArriving() || mayWordArrive)) {
         self.call.keyAwaitsWord = true;
         return true;
     }
