@@ -176,6 +176,24 @@ TEST(TrunkedEmergencies, AreHeardSoonAlsoWhereTheSiteHasDeniedTheRadioBefore) {
     }
 }
 
+// He may have been in a dead spot. Other requests wait there for the answer to the last of some
+// tries.
+TEST(TrunkedEmergencies, AreHeardAsSoonAsTheirOnlySiteHearsThemAgain) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        site.type("answer ignore");
+        app.put(INTENT);
+        radio.listen(8000);
+        site.type("answer accept");
+        EXPECT_TRUE(radio.awaitUntil(emerg_IsTransmitting, 3000)) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_MPT, {part}, [](Personality& pages) {
+        pages.set(huntingOptions_afterLastTry, SIM_MPT, 0, HUNTING_OPTIONS_AFTER_LAST_TRY_WAITS);
+    });
+}
+
 TEST(TrunkedEmergencies, TakeWithThemWhatTheUserHasDialledMeanwhile) {
     const SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {

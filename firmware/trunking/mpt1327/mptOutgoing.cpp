@@ -84,7 +84,18 @@ void stopAsking() {
     mpt_StopTimer(MPT_TIMER_REQUEST);
 }
 
+// Whoever calls for help may soon be heard again by the site that he has.
+bool asksAgain() {
+    const bool waits =
+        self.transmitted && self.cancel == CANCEL_NONE && hunt_AfterLastTry() == REPEAT_WAITS_HERE;
+    if (!waits || !isClass(MPT_CLASS_EMERGENCY)) return false;
+    self.request.state = MPT_REQUEST_AWAITS_SLOT;
+    self.request.tries = 0;
+    return true;
+}
+
 void mpt_OnRequestFailed(bool final) {
+    if (!final && asksAgain()) return;
     stopAsking();
     radioSvc_BroadcastEvent(RADIO_EVENT_REQUEST_GIVEN_UP);
     if (final) return endByItself(TRUNK_EVENT_NO_SERVICE);
