@@ -224,6 +224,19 @@ TEST(Scan, APriorityChannelTakesTheRadioFromALesserOne) {
             });
 }
 
+TEST(Scan, GoesOnThoughAStrangerTalksOnItsPriorityChannel) {
+    onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
+            [] {
+                start(LIST_WATCH);
+                scene_Carrier(WITH_CTCSS, -90, 1000);
+                scene_Carrier(SIMPLEX);
+                EXPECT_EQ(heardAfter(1000), "Simplex");
+                scene_Silence(SIMPLEX);
+                scene_Carrier(REPEATER);
+                EXPECT_EQ(heardAfter(5000), "Repeater");
+            });
+}
+
 TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
     onRadio([](Personality& pages) { pages.set(scanList_withSelected, LIST_SCAN, 0, 1); },
             [] {

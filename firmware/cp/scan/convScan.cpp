@@ -137,8 +137,9 @@ void tune(const ScanEntryRef& entry, ChannelUsage usage) {
     } else {
         convForce_SetAlways(SUB_SIG_PRESENT);
     }
-    if (samples) rxUnmute_Evaluate(UNMUTE_THAW);
     convAdapt_Tune(entry.channel);
+    // Behind the end of the detectors: after a look they tell of another frequency.
+    if (samples) osMsg_Call<rxUnmute_Evaluate>(TASK_ID_CP, UNMUTE_THAW);
 }
 void convScan_SelectForSampling() { tune(self.current, CHANNEL_IS_SAMPLED); }
 void convScan_SelectForLanding() { tune(self.next, CHANNEL_IS_LANDED_ON); }
