@@ -451,15 +451,18 @@ TEST(Vote, PassesOverAStrongerStrangerAndStopsAtEnough) {
         pages.set(scanList_voteChecksTone, LIST_VOTING, 0, 1);
         pages.set(scanList_voteByLevel, LIST_VOTING, 0, 1);
     };
-    onRadio(change, [] {
-        scene_Carrier(WITH_CTCSS, -95, 1000);
-        scene_Carrier(REGION_B, -105);
-        start(LIST_VOTING);
-        EXPECT_EQ(heardAfter(500), "Region B");
-        scene_Carrier(REGION_B, -85);
-        scene_Carrier(REGION_A, -60);
-        EXPECT_EQ(visitedIn(25'000), 1u);
-    });
+    for (const int strangerDbm : {-95, -70}) {  // the other one is itself enough
+        SCOPED_TRACE(strangerDbm);
+        onRadio(change, [strangerDbm] {
+            scene_Carrier(WITH_CTCSS, strangerDbm, 1000);
+            scene_Carrier(REGION_B, -105);
+            start(LIST_VOTING);
+            EXPECT_EQ(heardAfter(500), "Region B");
+            scene_Carrier(REGION_B, -85);
+            scene_Carrier(REGION_A, -60);
+            EXPECT_EQ(visitedIn(25'000), 1u);
+        });
+    }
 }
 
 TEST(Vote, WalksItsListWhenItStartsDuringAChangeOfChannel) {

@@ -46,6 +46,7 @@ constinit struct {
     bool measured;  // the channel that the radio is on, with this level
     int16_t level;
     bool awaitsChannel;
+    bool measuresAll;  // whoever was strong enough had the wrong tone
     ScanTimer<CP_MSG_VOTE_CHECK_TIMER_A> dwellTimer;
     ScanTimer<CP_MSG_VOTE_CHECK_TIMER_B> timer;
 } self{};
@@ -53,7 +54,7 @@ constinit struct {
 uint32_t setting(ParamField field) { return paramDb_ReadField(field, scanVote_List()); }
 
 int16_t enoughDbm() {
-    if (setting(scanList_voteByLevel) != 1) return SWEEP_NO_LEVEL / 10;
+    if (setting(scanList_voteByLevel) != 1 || self.measuresAll) return SWEEP_NO_LEVEL / 10;
     return paramDb_ReadField(scanList_enoughDbm, scanVote_List(), 0, PARAM_SIGNED);
 }
 
@@ -202,6 +203,7 @@ void walkToNextCandidate() {
 }
 
 void decide() {
+    self.measuresAll = false;
     scanTrace_VoteEnds();
     scanHold_StartHoldTimer();
     scanVote_Rank();
@@ -322,7 +324,7 @@ constexpr VoteTransition<State> transitions[] = {
 }  // namespace
 
 void scanCheck_Create() {
-    self.awaitsChannel = false;
+    self.awaitsChannel = self.measuresAll = false;
     if (enoughDbm() >= IMPLAUSIBLY_STRONG_DBM) sysErr_Record(3385, scanVote_List());
     scanCheck_Enter(CREATED);
 }
@@ -347,6 +349,8 @@ void scanCheck_OnDwellTimer() {
 void scanCheck_OnTimer() {
     if (scanTimer_TakeExpiry(self.timer)) scanVote_PushRing(CHECK_EV_TIMER);
 }
+
+void scanCheck_MeasureAll() { self.measuresAll = true; }
 
 bool scanCheck_IsEnough(int16_t level) {
     const int16_t enough = static_cast<int16_t>(10 * enoughDbm());

@@ -10,3 +10,4 @@ void scanCheck_OnDwellTimer();
 void scanCheck_OnTimer();
 
 bool scanCheck_IsEnough(int16_t level);  // 0.1 dBm; no other channel needs to be measured
+void scanCheck_MeasureAll();             // in the next vote, however strong the first one is

@@ -168,6 +168,7 @@ void tryNextRank() {
     const uint16_t place = scanVote_Entered();
     if (scanVote_Detection() == BUSY_BUSY) scanVote_RaiseDetectSetting(place);
     self.pending = scanVote_FindRank(scanVote_Entry(place).voteRank + 1);
+    if (self.pending == VOTE_NO_PLACE) scanCheck_MeasureAll();
     scanVote_RaiseInternal(self.pending != VOTE_NO_PLACE ? STEP_EV_NOT_QUALIFIED : STEP_EV_LEAVE);
 }
 
