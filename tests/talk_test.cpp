@@ -12,11 +12,13 @@
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
+#include "settings/controls.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
@@ -177,6 +179,24 @@ TEST(Talk, GoesOnAtOnceWhenItsTimeIsOver) {
         buttons_Talk(true);
         sim_RunFor(4000);
         EXPECT_TRUE(rfBlock_OnAir().keyed);
+    }));
+}
+
+TEST(Talk, HandsFreeInANoisyCabEndsWithItsTime) {
+    Personality pages = pages_Default();
+    pages.set(voiceKeying_atStart, 0, 0, 1);
+    pages.set(profile_timeoutSeconds, 1, 0, 10);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        sim_RunFor(1000);
+        for (int speech = 0; speech < 2; speech++) {
+            panel_Do("speak on");
+            sim_RunFor(9000);
+            EXPECT_TRUE(rfBlock_OnAir().keyed);
+            sim_RunFor(4000);
+            EXPECT_FALSE(rfBlock_OnAir().keyed);
+            panel_Do("speak off");
+            sim_RunFor(1000);
+        }
     }));
 }
 

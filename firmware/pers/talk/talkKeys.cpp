@@ -147,6 +147,8 @@ void tellEnd(Key& key, KeyEnd reason) {
     if (!key.talksOn) {
         pers_PostFor(key.requester, TalkKeyNotice{.source = key.index, .value = reason});
     }
+    // Hands-free the next speech is one behind a pause: else a noisy cab would talk without end.
+    if (self.blocked & KEY_CLASS_TIMEOUT) return;
     pers_PostFor(key.requester, TalkKeyEnded{.source = key.index, .value = reason});
 }
 
