@@ -62,6 +62,28 @@ TEST(PortCallers, AControllerThatHasGoneHoldsNothingAndLeavesNothing) {
     });
 }
 
+TEST(PortCallers, AControllerThatHasGoneLeavesTheRadioAsStrongAsItWas) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        SimCaller(PORT).say(simController_Frame("f071"));
+        sim_RunFor(500);
+        panel_Do("talk on");
+        sim_RunFor(500);
+        EXPECT_EQ(rfBlock_OnAir().powerMw, 5000u);
+        panel_Do("talk off");
+        sim_RunFor(500);
+
+        {
+            SimCaller caller(PORT);
+            caller.say(simController_Frame("f075"));
+            user_Presses("f3");  // the user wants low power
+        }
+        sim_RunFor(500);
+        panel_Do("talk on");
+        sim_RunFor(500);
+        EXPECT_EQ(rfBlock_OnAir().powerMw, 1000u);
+    });
+}
+
 // It would be acknowledged, though a full call log has turned it away.
 TEST(PortCallers, AControllerThatHasGoneGetsNoTextsInTheUsersPlace) {
     withPort(pages_Default(), ports_commandPort, [] {

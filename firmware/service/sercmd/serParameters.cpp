@@ -32,7 +32,8 @@ namespace {
 constinit struct {
     bool hasVolume;
     bool silencesSpeaker;  // as others may, too
-    uint64_t heldKeys;     // a bit for each
+    bool choosesPower;
+    uint64_t heldKeys;  // a bit for each
     uint32_t timedKey;
     SoftTimer* keyTimer;
 } self{};
@@ -124,6 +125,7 @@ SerResult choosePower(SerCmdLink& link, uint32_t code) {
     if (!link.normalOperation) return SER_NOT_AVAILABLE;
     if (code <= HIGHEST) osMsg_Send(TASK_ID_CP, TxPowerChoice{.level = code, .chosen = 1});
     if (code == GIVE_BACK) osMsg_Send(TASK_ID_CP, TxPowerChoice{.level = CHANNELS_OWN});
+    self.choosesPower |= code <= HIGHEST;
     return SER_DONE;
 }
 
@@ -301,6 +303,8 @@ void serCmd_LetGo(SerCmdLink& link) {
     if (!link.normalOperation) return;
     pers_EndSerialTalk();
     if (self.silencesSpeaker) serCmd_ParamNotice2838(link, {});
+    // Low power that the user has chosen since holds.
+    if (std::exchange(self.choosesPower, false)) osMsg_Send(TASK_ID_CP, TxPowerChoice{});
 }
 
 SerResult serCmd_CmdParameter(SerCmdLink& link, std::string_view payload) {
