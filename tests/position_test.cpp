@@ -506,6 +506,37 @@ TEST(Position, GoesAlongWithSpeechButNotTooOften) {
                tracking(listener)});
 }
 
+// On his own carrier nobody could acknowledge it.
+TEST(Position, AlongWithSpeechKeepsNobodyOnTheAirWhoHasLetGoOfPtt) {
+    constexpr uint32_t ENDS_MS = 13'000, SENT_MS = 2000;
+    enum Place : uint32_t { BEFORE, BEHIND };
+    const auto talks = [](ScriptedRadio&) {
+        simDmr_Talk(8000, 9000);
+        simDmr_Talk(10'000, ENDS_MS);
+        sim_RunUntil(ENDS_MS + SENT_MS);
+        EXPECT_FALSE(sim_TransmitsWithin(5000));
+    };
+    const auto listens = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "80 2001 47.5000 8.2500; ");
+    };
+    for (const char* channel : {"Tracking"}) {
+        for (const Place place : {BEFORE, BEHIND}) {
+            SCOPED_TRACE(channel + std::to_string(place));
+            const auto attached = [=](Personality& pages) {
+                const uint32_t record = recordOf(pages, "channel", channel);
+                pages.set(powerUp_channel, 0, 0, record);
+                pages.set(channel_reportTo, record, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+                pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 1);
+                pages.set(gps_identity, 0, "00002002");
+                pages.set(gps_acknowledged, 0, 0, 1);
+                for (const uint32_t kind : {0, 1})
+                    pages.set(gps_placeWithAccessory, 0, kind, place);
+            };
+            sim_Fleet({tracking(talks, attached), tracking(listens, attached)});
+        }
+    }
+}
+
 TEST(Position, AlongWithSpeechIsPartOfAnOverBehindWhichTheMonitorStaysOpen) {
     constexpr uint32_t LAST_MS = 52'000, OPEN_MS = 30'000;
     const auto attached = [](Personality& pages) {

@@ -183,7 +183,8 @@ bool answersQuestion(std::string_view payload) {
 SdlAckRequest sdl_AckRequestOf(SdlMode mode) {
     if (mode == SDL_BY_PORT || mode == SDL_BY_RADIO) return self.asks;
     const bool asks = paramDb_ReadField(gps_acknowledged) != 0;
-    return {asks, asks};
+    // One that goes out within speech can't be answered, and would hold the carrier until it is.
+    return {.ordinary = asks && !pers_ChanUserAnyActive(), .onDmr = asks};
 }
 
 // Empty: not in this data mode.
