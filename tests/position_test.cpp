@@ -506,7 +506,8 @@ TEST(Position, GoesAlongWithSpeechButNotTooOften) {
                tracking(listener)});
 }
 
-// On his own carrier nobody could acknowledge it.
+// On his own carrier nobody could acknowledge it, and on a DMR channel it can't go out before he
+// has ended. The first over sets up the call there.
 TEST(Position, AlongWithSpeechKeepsNobodyOnTheAirWhoHasLetGoOfPtt) {
     constexpr uint32_t ENDS_MS = 13'000, SENT_MS = 2000;
     enum Place : uint32_t { BEFORE, BEHIND };
@@ -519,7 +520,7 @@ TEST(Position, AlongWithSpeechKeepsNobodyOnTheAirWhoHasLetGoOfPtt) {
     const auto listens = [](ScriptedRadio& port) {
         EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "80 2001 47.5000 8.2500; ");
     };
-    for (const char* channel : {"Tracking"}) {
+    for (const char* channel : {"Tracking", "DMR direct"}) {
         for (const Place place : {BEFORE, BEHIND}) {
             SCOPED_TRACE(channel + std::to_string(place));
             const auto attached = [=](Personality& pages) {

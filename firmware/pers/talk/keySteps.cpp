@@ -109,9 +109,10 @@ void onPositionSent(bool) {
 
 bool sendPosition(PositionPlace place) {
     if (!isPositionWanted(place) || isPositionRecent()) return false;
-    self.awaited = AWAITS_POSITION;
+    const bool isAwaited = self.channelKind == 0;  // on DMR it follows the speech
+    if (isAwaited) self.awaited = AWAITS_POSITION;
     posReport_Request(onPositionSent, REPORT_WITH_SPEECH, gps_UsesLongFrames());
-    return true;
+    return isAwaited;
 }
 bool sendPositionBefore() { return !self.request->skipsSteps && sendPosition(POSITION_BEFORE); }
 bool sendPositionBehind() { return sendPosition(POSITION_BEHIND); }
