@@ -687,6 +687,29 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
 }
 
+TEST(Position, InOwnFramesAllOnADmrChannelHearOfSomebodyInNeedAndOfASentence) {
+    const auto ownFrames = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+        pages.set(channel_reportTo, SIM_DMR_DIRECT, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+    };
+    const auto callsForHelp = [](ScriptedRadio&) {
+        sim_RunUntil(15'000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(20'000);
+    };
+    const auto dispatcher = [](ScriptedRadio& port) {
+        sim_RunUntil(5000);
+        port.send("a0520600002001GPGGA");
+        EXPECT_NE(writtenUntil(port, 15'000).find("4730.0000,N"), std::string::npos);
+        EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "84 2001 47.5000 8.2500; ");
+    };
+    sim_Fleet({tracking(callsForHelp, ownFrames), tracking(dispatcher, ownFrames)});
+}
+
 // First the loss of the fix, on DMR until nobody may answer any more; then a call for help.
 TEST(Position, ReportsWaitWhileOthersTalk) {
     const auto reports = [](Personality& pages) {

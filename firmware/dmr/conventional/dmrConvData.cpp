@@ -16,6 +16,7 @@
 #include "dmr/conventional/dmrConvServices.h"
 #include "dmr/conventional/dmrConvVoice.h"
 #include "dmr/mac/dmrMacRx.h"
+#include "pers/messages/shortMessage.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -77,9 +78,11 @@ std::optional<DmrConvTransmission> buildShortData(const DataSendBlock& request) 
     if (request.messageSize <= FRAME_DATA) return {};
     uint32_t address = 0;
     const auto* digits = reinterpret_cast<const char*>(request.message + FRAME_ADDRESS);
+    const bool isToAll = sdm_AddressOf({digits, FRAME_ADDRESS_DIGITS}) == SDM_ALL;
     if (!baseLib_ParseDecimal(&address, FRAME_ADDRESS_DIGITS, digits)) address = 0;
     address = dmrConv_ValidAddress(address);
     if (address == 0 && request.group) address = dmrConv_GetConfig().txDestination;
+    if (address == 0 && isToAll) address = DMR_ALL_CALL;
     if (address == 0) return {};
     DmrConvTransmission data{
         .kind = DMR_PDU_RAW_NO_PORT,

@@ -8,10 +8,8 @@
 #include "pers/core/persEvents.h"
 #include "pers/core/serialReports.h"
 #include "pers/talk/monitorLevel.h"
-#include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
-#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -140,12 +138,6 @@ void dataReq_Submit(const DataReqDescriptor& descriptor, const DataReqOps& ops) 
     report->mode = type.type == DATAREQ_WITH_SPEECH ? SDL_BY_POSITION_WITH_SPEECH : descriptor.mode;
     report->size = descriptor.block.copy(report->block, sizeof report->block);
     report->block[sizeof(DataAddress)] |= static_cast<char>(type.flag);
-    // On a DMR channel "all" is a number, too. The other reports go out where the radio is.
-    const bool choosesChannel = type.type == DATAREQ_ASKED_FOR || type.type == DATAREQ_PERIODIC;
-    if (choosesChannel && dbGet_IsDmrChannel(descriptor.channel) &&
-        sdm_AddressOf(descriptor.block) == SDM_ALL) {
-        baseLib_U32ToDecimalFixed(SDM_DMR_ALL, sizeof(DataAddress), report->block);
-    }
     pers_StartService(descriptor.channel, type.service, DATAREQ_REQUESTER, report, reportService);
 }
 

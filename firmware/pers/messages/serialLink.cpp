@@ -155,7 +155,9 @@ void awaitPause(const Transmission& message) {
 
 bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     const DataAddress& address = record.address;
-    if (!baseLib_ParseDecimal(&block->destination, address.size(), address.data())) {
+    if (address == SDM_ALL && !record.toGroup) {
+        block->destination = SDM_DMR_ALL;
+    } else if (!baseLib_ParseDecimal(&block->destination, address.size(), address.data())) {
         if (!record.toGroup) return false;
         block->destination = 0;
     }
