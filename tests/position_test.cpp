@@ -628,6 +628,10 @@ TEST(Position, AQuestionOnDmrBesideAMessageThatWaitsForOthersIsRefused) {
 
 TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
     const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto withoutReceiver = [](Personality& pages) {
+        allowLocations(pages);
+        pages.set(gps_on, 0, 0, 0);
+    };
     const auto dispatcher = [] {
         LocationPort port;
         sim_RunUntil(5000);
@@ -638,7 +642,7 @@ TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
         EXPECT_EQ(reportsAfter("w07020000200200", 25'000), 0u);
         EXPECT_EQ(reportsAfter("w07020000200201", 25'000), 3u);  // the first one at once
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withoutReceiver),
                simDmr_Radio(
                    SIM_DMR_DIRECT, [] { sim_RunUntil(92'000); }, withLocations)});
 }

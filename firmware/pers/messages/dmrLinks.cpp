@@ -304,8 +304,10 @@ void linkCall_ClearActive() { self.telephone.active = false; }
 void linkCall_ResetFlags() { self.telephone.accepted = false; }
 
 void locBearer_OnProfile(uint16_t profile) {
-    if (!gps_IsEnabled()) return;
-    const auto key = static_cast<uint8_t>(paramDb_ReadField(profile_locationParameter, profile));
+    // Without a receiver the radio reports nothing, but it asks others and hears of them.
+    const uint32_t triggers =
+        gps_IsEnabled() ? paramDb_ReadField(profile_locationParameter, profile) : 0;
+    const auto key = static_cast<uint8_t>(triggers);
     if (std::exchange(self.location.key, key) == key) return;
     locProto_Start(key, locBearer_PostSend, true);
     dmrRx_SetDataListener(locProto_OnPdu);
