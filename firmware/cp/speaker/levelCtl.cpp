@@ -162,7 +162,12 @@ void levelCtl_SetUserLevel(uint8_t level) {
     cp_EvaluateSpeakerDemand();
     levelCtl_Reapply();
 }
-void levelCtl_SetMinimumLevel(uint8_t level) { self.minimumLevel = level; }
+// An alert that follows another one at once has the speaker already.
+void levelCtl_SetMinimumLevel(uint8_t level) {
+    self.minimumLevel = level;
+    cp_EvaluateSpeakerDemand();
+    levelCtl_Reapply();
+}
 
 SpeakerRequest levelCtl_SpeakerDecision(const SpeakerDemand& demand) {
     if (demand.forceOff) return SPEAKER_OFF;

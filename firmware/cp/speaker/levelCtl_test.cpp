@@ -49,6 +49,16 @@ TEST(LevelCtl, KeepsAlertsAudibleAndOtherwiseObeys) {
     }
 }
 
+TEST(LevelCtl, MakesAnAlertRightBehindAQuieterOneAsLoudAsItIs) {
+    RunningCp radio;
+    radio.Start();
+    want<true>(AUDIO_ALERTS);
+    EXPECT_EQ(sentLevel(), MINIMUM);
+    osMsg_Call<levelCtl_SetMinimumLevel>(TASK_ID_CP, uint8_t{200});
+    sim_RunFor(100);
+    EXPECT_EQ(sentLevel(), 200);
+}
+
 TEST(LevelCtl, OpensTheSpeakerForWhoeverDemandsIt) {
     const auto text = [] { return panel_Do("audio").text.substr(0, sizeof "speaker open" - 1); };
     RunningCp radio;
