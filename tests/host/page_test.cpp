@@ -112,6 +112,8 @@ TEST_F(Page, CommandsAreAnsweredAlsoManyAtOnce) {
         {{"panel", "leds", "--state", "/nowhere"}, "these run: --state " + a.directory, 1},
         {{"panel", "--state", a.directory, "key", "down"}, "", 0},
         {{"panel", "--state", a.directory, "screen"}, "Repeater", 0},
+        {{"panel", "--state", a.directory, "carrier", "440.2", "-70"}, "", 0},
+        {{"panel", "--state", a.directory, "audio"}, "speaker open", 0},
         {{"panel", "key", "menu", "--state", a.directory}, "left right up down", 2},
         {{"panel", "--state", a.directory, "screen", "/nowhere/a.png"}, "No such file", 1},
         {{"panel", "--state", a.directory, "screen", picture}, "", 0},

@@ -17,6 +17,7 @@ namespace {
 
 constexpr int PATIENCE_MS = 10'000;
 constexpr int SCREEN_REST_MS = 250, SCREEN_PATIENCE_MS = 1'500;  // something on it may blink
+constexpr int SPEAKER_PATIENCE_MS = 500;
 constexpr int EXIT_REFUSED = 2;
 
 int fail(const std::string& reason) {
@@ -53,6 +54,16 @@ void waitUntilItStandsStill(const std::string& directory) {
     }
 }
 
+// Another radio's talk key, which a script has just pressed, opens the speaker within a moment.
+Answer askWhatIsHeard(const std::string& directory, const std::string& command) {
+    const Moment end = moment_After(SPEAKER_PATIENCE_MS);
+    for (;;) {
+        const Answer answer = ask(directory, command);
+        if (!answer.text.starts_with("speaker closed") || moment_After(0) >= end) return answer;
+        usleep(20'000);
+    }
+}
+
 int send(const std::string& directory, const std::vector<std::string>& words) {
     std::string command;
     for (const std::string& word : words) command += word + " ";
@@ -60,7 +71,8 @@ int send(const std::string& directory, const std::vector<std::string>& words) {
     const bool wantsPicture = wantsScreen && words.size() == 2 && words[1].ends_with(".png");
     if (wantsPicture) command = "state";
     if (wantsScreen) waitUntilItStandsStill(directory);
-    const Answer answer = ask(directory, command);
+    const bool wantsAudio = words[0] == "audio";
+    const Answer answer = wantsAudio ? askWhatIsHeard(directory, command) : ask(directory, command);
     switch (answer.outcome) {
         case LINK_NO_RADIO:
             return fail(answer.text);
