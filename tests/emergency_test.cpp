@@ -214,6 +214,32 @@ TEST(Emergency, RepeatsNoCallThatHasHadTheChannelForItself) {
     });
 }
 
+// Its tones would cover an answer, of colleagues or to them. Where these talk among themselves, his
+// microphone is to open soon.
+TEST(Emergency, LeavesTimeToAnswerInAConversationWithWhoeverNeedsHelp) {
+    for (const bool isWithHim : {true, false}) {
+        SCOPED_TRACE(isWithHim);
+        onRadio(nullptr, [isWithHim] {
+            tuneTo(SELECTIVE);
+            ask(EMERGENCY_TOGGLE);
+            EXPECT_EQ(sentIn(5), "Selective:2 ");
+            if (isWithHim) panel_Do("talk on");
+            sim_RunFor(1000);
+            panel_Do("talk off");
+            sim_RunFor(2000);
+            bool calls = false;
+            for (int overs = 0; overs < 5; overs++) {
+                scene_Carrier(SELECTIVE);
+                sim_RunFor(2000);
+                scene_Silence(SELECTIVE);
+                calls |= sim_TransmitsWithin(2500);
+            }
+            EXPECT_EQ(calls, !isWithHim);
+            EXPECT_TRUE(sim_TransmitsWithin(20'000));
+        });
+    }
+}
+
 TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
     onRadio(nullptr, [] {
         constexpr SceneChannel MDC1200{11};

@@ -317,7 +317,7 @@ void onCpReady(bool heard) {
         emergencyTurn_OnOthersHeard();
         return sigTx_Retry(true);
     }
-    emergencyTurn_OnSpeechEnded();
+    emergencyTurn_OnSpeechEnded(false);
 }
 void callSess_PostCpReady(bool heard) { osMsg_Call<onCpReady>(TASK_ID_PERS, heard); }
 

@@ -260,7 +260,7 @@ void emergencyCycle_RequestPause(bool forgetsUser) {
 void emergencyCycle_Resume() {
     if (std::exchange(self.keyTalks, false)) {
         self.talkedToMs = osClock_Milliseconds();
-        emergencyTurn_OnSpeechEnded();
+        emergencyTurn_OnSpeechEnded(true);
     }
     if (self.state == CYCLE_AWAITS_KEY) {
         if (osClock_Milliseconds() - self.awaitsKeySinceMs < SPEECH_MS) {

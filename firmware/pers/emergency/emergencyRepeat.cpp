@@ -299,6 +299,7 @@ void emergRepeat_OnTimerMessage() {
     const bool interruptsThem = isRepeated() && dataMode_SinceMs() > TAIL_MS;
     const bool isPolite = !isInHaste() || !(outlastsThem || interruptsThem);
     if (isPolite && emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
+    if (!isInHaste() && emergencyTurn_LeavesTimeToAnswer(self.timer, LONGEST_OVER_MS)) return;
     emergRepeat_SendOne();
 }
 

@@ -46,6 +46,10 @@ constexpr uint32_t ANSWER_MS = 1200, TURN_MS = 500, STEP_MS = 100;
 // then the rest of it is heard.
 constexpr uint32_t COVERED_MS = 5000;
 
+// Whoever is talked to on an analog channel answers within that time, and tones would cover him.
+// Amid a conversation of others the calls and the open microphone are all that he has.
+constexpr uint32_t REPLY_MS = 3000;
+
 struct Other {
     uint32_t caller;
     std::optional<uint64_t> callMs;
@@ -54,6 +58,8 @@ struct Other {
 constinit struct {
     uint32_t waitedMs;
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own; perhaps still to come
+    uint64_t speechMs;  // the end of the latest over, of others or one's own
+    bool converses;     // he has talked since his last call
     bool talkOnDmr;     // others do
     uint32_t yieldMs;   // behind others, on an analog channel
     bool hasSpoken;     // others and their answers come first then
@@ -120,6 +126,7 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs, bool hasSpoken) {
     self.waitedMs = 0;
     self.hasSpoken = hasSpoken;
+    self.converses = false;
     self.yieldMs = speechYieldMs(false);
     self.latestMs = osClock_Milliseconds();
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));
@@ -145,7 +152,11 @@ void emergencyTurn_OnOthersTalk(bool talk) {
     if (!talk) emergRepeat_OnSpeechEnded(!isLost);
 }
 void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
-void emergencyTurn_OnSpeechEnded() { noteOthers(); }
+void emergencyTurn_OnSpeechEnded(bool isOwn) {
+    self.converses |= isOwn;
+    self.speechMs = osClock_Milliseconds();
+    self.latestMs = std::max(self.latestMs, self.speechMs);
+}
 void emergencyTurn_OnSpeechLost() { self.latestMs = osClock_Milliseconds() + COVERED_MS; }
 void emergencyTurn_OnAlarmAnswered(uint32_t caller) {
     const bool isOwn = caller == dbGet_OwnNumber(emergency_Record().channel);
@@ -167,6 +178,17 @@ bool emergencyTurn_IsLater(SoftTimer* timer) {
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs) {
     if (!emergencyTurn_DoOthersTalk()) return false;
     return waitOnce(timer, 1 + baseLib_Random(SPREAD_MS), mostMs);
+}
+
+bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer, uint32_t mostMs) {
+    // Other signalling is short. Behind a repeater nobody knows whether they converse with him.
+    const ChannelEntry channel = emergency_Record().channel;
+    const bool hasTones = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
+    if (!self.converses || !hasTones || emergencyTurn_IsBehindRepeater()) return false;
+    if (emergencyTurn_AreOthersInNeed()) return false;
+    const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
+    if (silentMs >= REPLY_MS) return false;
+    return waitOnce(timer, REPLY_MS - static_cast<uint32_t>(silentMs), mostMs);
 }
 
 uint32_t emergencyTurn_YieldMs(uint32_t overs) {

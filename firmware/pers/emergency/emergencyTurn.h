@@ -28,7 +28,7 @@ void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
 void emergencyTurn_OnAlarmAnswered(uint32_t caller);  // on a DMR channel; perhaps one's own
 void emergencyTurn_OnOthersTalk(bool talk);           // on a DMR channel, also strangers
 void emergencyTurn_OnOthersHeard();                   // they begin to talk, or are heard again
-void emergencyTurn_OnSpeechEnded();                   // theirs or one's own
+void emergencyTurn_OnSpeechEnded(bool isOwn);         // else theirs
 void emergencyTurn_OnSpeechLost();                    // theirs, amid an over
 uint32_t emergencyTurn_OthersInNeed();                // three at most
 bool emergencyTurn_AreOthersInNeed();
@@ -37,6 +37,7 @@ bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it 
 // At the end of the pause. True: somebody else talks, and the timer runs once more. Nobody can
 // keep a call for help off the air for longer than `mostMs`.
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
+bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer, uint32_t mostMs);  // amid his talk
 
 // The same for an open microphone, for which everybody has `turnMs`.
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs);
