@@ -27,6 +27,19 @@ TEST(DmrSiteManners, WhatAGatewayAcknowledgesIsDone) {
     simDmr_Calls(site, {sender, [](TrunkedRadio&) { simDmr_At(14); }});
 }
 
+// It says once more that the text before has arrived.
+TEST(DmrSiteManners, ATextHasNotArrivedBeforeTheSiteHasFetchedIt) {
+    const SimSite site("dmr");
+    const auto sender = [&](TrunkedRadio& radio) {
+        site.type("reply A0 00 00 C0 0007D1 0007D2");
+        radio.listen(100);
+        radio.send("810007D200F74869");
+        EXPECT_NE(radio.await("c00007d2"), "");
+        EXPECT_TRUE(site.hasPrinted("text \"Hi\"")) << site.printed();
+    };
+    simDmr_Calls(site, {sender, [](TrunkedRadio& radio) { EXPECT_NE(radio.await("81"), ""); }});
+}
+
 TEST(DmrSiteManners, AStatusIsReadAtASiteOfVersion0) {
     const SimSite site("dmr");
     site.type("habit version 0");

@@ -32,6 +32,7 @@ constinit struct {
     bool hasOffered;   // another call has come meanwhile
     bool isInGrace;    // the site has just taken the request
     bool rings;        // at the called party
+    bool isFetched;    // what the request is about, beside a position
     uint32_t gateway;  // that has asked for what belongs to it; 0: none
     TimeoutHolder response{.callback = onNoResponse};
     TimeoutHolder grace{.callback = onGraceOver};
@@ -226,8 +227,18 @@ void onRegistrationDone(const DmrAck& ack) {
     dmrReg_StartRefreshTimer();
 }
 
+// A site may say once more that it has taken an earlier request. Its IP gateway may know the
+// radio's address without having fetched it.
+bool isOfEarlierRequest(const DmrAck& ack) {
+    const auto has = [](const std::optional<DmrUdt>& item) { return item.has_value(); };
+    const auto& items = self.outgoing.items;
+    const bool hasContent = std::ranges::count_if(items, has) > has(items[DMR_ITEM_POSITION]);
+    return hasContent && !self.isFetched && ack.source != DMR_GATEWAY_IP;
+}
+
 void onAccepted(const DmrAck& ack) {
     if (isCall()) return onCallAccepted(ack);
+    if (isOfEarlierRequest(ack)) return;
     switch (request().serviceKind) {
         case DMR_SERVICE_SHORT_DATA:
         case DMR_SERVICE_GROUP_SHORT_DATA:
@@ -277,6 +288,7 @@ bool sendItem(DmrOutgoingItem which) {
     const std::optional<DmrUdt>& item = self.outgoing.items[which];
     if (!item) return false;
     if (dmrRaReq_IsUnsent()) return true;
+    if (which != DMR_ITEM_POSITION) self.isFetched = true;
     dmrOutgoing_Responded();
     dmrRaReq_SendUdtHeader(*item);
     return true;
@@ -462,7 +474,7 @@ void dmrOutgoing_Stop(bool isMadeAgain) {
 void dmrOutgoing_Reset() {
     dmrRaReq_Cancel();
     self.isUnderWay = self.cancels = self.isUnwanted = false;
-    self.hasOffered = self.isInGrace = self.rings = false;
+    self.hasOffered = self.isInGrace = self.rings = self.isFetched = false;
     self.gateway = 0;
     baseLib_TimeoutCancel(&self.response);
     baseLib_TimeoutCancel(&self.grace);
