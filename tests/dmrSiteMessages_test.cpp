@@ -136,6 +136,20 @@ TEST(DmrSiteMessages, ComeOnceThoughAnotherRadioAsksForSomethingMeanwhile) {
                  {sends("800007D20005", 0, 0), receives, sends("800007D00006", LATER_S, STEP_S)});
 }
 
+TEST(DmrSiteMessages, OneThatTheSiteSendsAgainForWantOfAnAnswerComesOnce) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     for (int tries = 0; tries < 4; tries++) {
+                         site.type("udt 40 04 0007D1 0007D0 80 1A 4869");
+                         radio.listen(480);
+                     }
+                     EXPECT_EQ(simDmr_Told(radio), "810007d000f74869");
+                     EXPECT_EQ(site.timesPrinted("< C_ACKU  2001 to 2000, accepted"), 4u);
+                     site.type("text 2001 Hi");
+                     EXPECT_EQ(radio.await("81"), "810007d000f74869");
+                 }});
+}
+
 TEST(DmrSiteMessages, AnIdleRadioAnswersWhatItIsAsked) {
     SimSite site("dmr");
     simDmr_Calls(

@@ -6,6 +6,7 @@
 
 #include "cp/task/stunKill.h"
 #include "dmr/calls/dmrAppended.h"
+#include "dmr/calls/dmrIdleData.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/control/dmrRx.h"
@@ -118,6 +119,7 @@ void onCancel(const DmrAhoy& ahoy) { answerIfAlone(ahoy, DMR_REASON_ACCEPTED); }
 // --- Short data and statuses. A data terminal takes them where the radio has no room.
 
 void onShortDataRequest(const DmrAhoy& ahoy) {
+    dmrIdle_OnDataAnnounced();
     const bool hasTerminal = hunt_IsTraceEnabled();
     const bool takesNone = !hasTerminal && (hunt_GetServiceBit2() || hunt_IsServiceLevel2());
     if (radioSvc_IsStunnedOrKilled() || hunt_GetStatusBit0() || takesNone) {

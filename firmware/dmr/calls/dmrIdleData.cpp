@@ -11,6 +11,7 @@
 #include "dmr/control/dmrUplink.h"
 #include "dmr/data/dmrLoc.h"
 #include "platform/BaseLibrary/textCodec.h"
+#include "platform/osClock.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 
@@ -18,7 +19,13 @@ namespace {
 
 constexpr int ERROR_TEXT = 1;
 
-constinit struct { bool (*filter)(const DmrUdt& udt); } self{};
+constexpr uint32_t ASKS_AGAIN_MS = 1000;
+
+constinit struct {
+    bool (*filter)(const DmrUdt& udt);
+    DmrUdt taken;  // the latest one
+    uint64_t mayRepeatUntilMs;
+} self{};
 
 uint16_t flagsOf(const DmrUdt& udt) { return udt.isGroup ? TRUNK_FLAG_GROUP : 0; }
 TrunkAddressBlock senderOf(const DmrUdt& udt) {
@@ -217,6 +224,21 @@ DmrReason take(const DmrUdt& udt) {
     return DMR_REASON_NOT_SUPPORTED;
 }
 
+// A site that hasn't heard the answer sends the same again. It announces a new one.
+bool isRepeated(const DmrUdt& udt) {
+    return osClock_Milliseconds() < self.mayRepeatUntilMs && udt.source == self.taken.source &&
+           udt.destination == self.taken.destination && udt.format == self.taken.format &&
+           std::ranges::equal(udt.octets, self.taken.octets);
+}
+
+DmrReason takeOnce(const DmrUdt& udt) {
+    const DmrReason reason = isRepeated(udt) ? DMR_REASON_ACCEPTED : take(udt);
+    if (reason != DMR_REASON_ACCEPTED) return reason;
+    self.taken = udt;
+    self.mayRepeatUntilMs = osClock_Milliseconds() + ASKS_AGAIN_MS;
+    return reason;
+}
+
 // A call that brings data along is announced by their header.
 DmrAhoy callOf(const DmrUdt& udt) {
     DmrAhoy call{};
@@ -249,11 +271,13 @@ DmrUsbd ownLocation() {
 void dmrIdle_OnUdtHeader(const DmrUdt& udt) {
     const bool isStunned = radioSvc_IsStunnedOrKilled();
     if (udt.supplementary && !isStunned) return dmrIdle_OnAhoy(callOf(udt));
-    const DmrReason reason = isStunned ? DMR_REASON_REFUSED : take(udt);
+    const DmrReason reason = isStunned ? DMR_REASON_REFUSED : takeOnce(udt);
     // What is for many is for nobody to answer, also where the site doesn't call them a group.
     const bool isForThisUnit = !udt.isGroup && udt.destination == dmrCall_OwnUnit();
     if (isForThisUnit) dmrRaReq_AnswerWithSystem(reason, udt.source);
 }
+
+void dmrIdle_OnDataAnnounced() { self.mayRepeatUntilMs = 0; }
 
 void dmrIdle_OnUsbd(const DmrUsbd& request, uint16_t channelWord) {
     const uint8_t delay = request.field2;

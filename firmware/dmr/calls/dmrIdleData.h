@@ -3,6 +3,7 @@
 #pragma once
 #include "dmr/formats/dmrUdt.h"
 
+void dmrIdle_OnDataAnnounced();  // to come in a UDT
 void dmrIdle_OnUdtHeader(const DmrUdt& udt);
 void dmrIdle_OnUsbd(const DmrUsbd& request, uint16_t channelWord);
 
