@@ -395,6 +395,39 @@ TEST(Bearers, AnEmergencyIsPatientWithASlowOneAndNoticesWhenOthersHaveEnded) {
     });
 }
 
+// Behind what somebody has said, the end is meant for it.
+TEST(Bearers, AnEmergencyGoesOnWhereItsCallEndsBecauseNobodyTalks) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
+        sim_RunFor(6000);
+        bearer.type("hangup");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
+        bearer.type("hangup");
+        sim_RunFor(2000);
+        EXPECT_FALSE(emerg_IsActive());
+    });
+}
+
+TEST(Bearers, AnEmergencyWithoutTurnsIsOverWhereItsCallEndsBecauseNobodyTalks) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(trunkEmergency_repeats, SIM_DMR, 0, 0);
+    const auto test = [](Scene& scene) {
+        scene.takeBearer();
+        scene.app.put("emergency/v0/intent");
+        EXPECT_TRUE(scene.bearer.await("emergency call to dmr-group:101"));
+        sim_RunFor(8000);
+        EXPECT_TRUE(emerg_IsActive());
+        scene.bearer.type("hangup");
+        sim_RunFor(2000);
+        EXPECT_FALSE(emerg_IsActive());
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, AnEmergencyCallsAgainWhereItsCallIsRefusedOnlyOnce) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -1139,6 +1139,27 @@ TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsACallInWhichNobodyTalks) {
     }
 }
 
+// His colleagues would be called again and again, long after they have helped him.
+TEST(TrunkedEmergencies, AreOverWithASingleCallInWhichNobodyTalksAnyMore) {
+    constexpr uint32_t SITE_WAITS_S = 20;
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto part = [](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(5000);
+            EXPECT_TRUE(emerg_IsActive() && callMgr_HasCall()) << simPanel_Text();
+            radio.listen(SITE_WAITS_S * 1000);
+            EXPECT_FALSE(emerg_IsActive() || callMgr_HasCall()) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+            pages.set(trunkEmergency_repeats, at.system, 0, 0);
+        });
+    }
+}
+
 // The dispatcher has heard him, too, and may take his time.
 TEST(TrunkedEmergencies, AreOverWhereTheSiteEndsACallInWhichSomebodyHasAnswered) {
     constexpr uint32_t STARTS_MS = 10'000, ANSWERED_MS = 22'000, CLEARED_MS = 29'000;

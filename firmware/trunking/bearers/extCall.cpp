@@ -1,5 +1,6 @@
 #include "trunking/bearers/extCall.h"
 
+#include <optional>
 #include <utility>
 
 #include "cp/audio/alertTones.h"
@@ -52,9 +53,10 @@ constinit struct {
     ExtEndReason endReason = EXT_END_NORMAL;
     TracedCallPhase phase = TRACED_STOPPED;
     bool suspended = true;
-    ExtCallState returnState;  // when a talk request comes to nothing
-    uint64_t refusedUntilMs;   // though nobody talked: the call may have been over
-    bool grantPending;         // the bearer has granted talk for the key that set the call up
+    ExtCallState returnState;                  // when a talk request comes to nothing
+    uint64_t refusedUntilMs;                   // though nobody talked: the call may have been over
+    std::optional<uint64_t> unansweredFromMs;  // since the radio itself has talked
+    bool grantPending;  // the bearer has granted talk for the key that set the call up
     bool bearerTransmits;
     uint32_t talker;  // the number of his radio; 0: nobody
     uint32_t serviceOptions;
@@ -238,6 +240,11 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_DECLINING:
             return extQueue_Await(EXT_JOB_MEMBERSHIP, MEMBERSHIP_MS, onAwaitTimeout);
         case EXT_CALL_CONNECTED:
+            if (former == EXT_CALL_RECEIVING) {
+                self.unansweredFromMs.reset();
+            } else {
+                self.unansweredFromMs = osClock_Milliseconds();
+            }
             return setPhase(TRACED_PAYLOAD);
         case EXT_CALL_RECEIVING:
             hunt_SendCallActivityB(CALL_ACTIVITY_ON);
@@ -444,6 +451,15 @@ void onTalker(const SessionEvent& event) {
 
 // --- A call's end
 
+// A network ends each call in which nobody talks for some seconds, also one for help. Whoever has
+// been answered has been heard. A single call for help is over then, as at a site.
+bool wasForSilence() {
+    constexpr uint32_t NETWORK_LIMIT_MS = 4000;  // hardly any waits for less
+    const uint64_t nowMs = osClock_Milliseconds();
+    return self.state == EXT_CALL_CONNECTED && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
+           nowMs - self.unansweredFromMs.value_or(nowMs) >= NETWORK_LIMIT_MS;
+}
+
 void tellEndByReason() {
     // Nobody has ended an emergency that lacks service or has talked too long, so it will go on.
     const TrunkEvent limited = self.current.emergency ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
@@ -461,7 +477,8 @@ void tellEndByReason() {
             return tellEnd(TERM_CLEAR_NO_SERVICE, limited);
         case EXT_END_NORMAL:
         case EXT_END_NOT_JOINED:
-            return tellEnd(TERM_CLEAR_NORMAL, TRUNK_EVENT_CANCELLED);
+            return tellEnd(TERM_CLEAR_NORMAL,
+                           wasForSilence() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CANCELLED);
     }
 }
 

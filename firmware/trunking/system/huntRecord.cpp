@@ -353,6 +353,7 @@ bool hunt_ReservedAreOrdinary() {
 uint8_t hunt_LowestRangeStatus() { return SystemRow(permissions_system)(permissions_rangeA); }
 uint8_t hunt_HighestRangeStatus() { return SystemRow(permissions_system)(permissions_rangeB); }
 bool hunt_EmergenciesAreQuiet() { return SystemRow(trunkEmergency_system)(trunkEmergency_quiet); }
+bool hunt_EmergenciesRepeat() { return SystemRow(trunkEmergency_system)(trunkEmergency_repeats); }
 bool hunt_SessionOption() { return SystemRow(ownUnit_system)(ownUnit_sessionOption); }
 
 bool hunt_AStatusAsksWhoSent() {

@@ -107,6 +107,7 @@ bool hunt_ReservedAreOrdinary();    // the reserved statuses are ordinary ones
 uint8_t hunt_LowestRangeStatus();   // lowest status of the range
 uint8_t hunt_HighestRangeStatus();  // and its highest
 bool hunt_EmergenciesAreQuiet();
+bool hunt_EmergenciesRepeat();  // until somebody ends them; else each is a single call
 bool hunt_SessionOption();
 bool hunt_AStatusAsksWhoSent();  // a status asks for the notice that names its sender
 uint8_t hunt_DataSendSeconds();
