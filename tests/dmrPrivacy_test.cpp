@@ -134,6 +134,28 @@ TEST(DmrPrivacy, WhoBeginsAsAnotherEndsIsHeard) {
                simDmr_Radio(SIM_DMR_DIRECT, listens, withKey(7))});
 }
 
+TEST(DmrPrivacy, WhoeverTalksOrChoosesSomebodyAmidSpeechHearsTheRestOfIt) {
+    const auto talks = [] {
+        ASSERT_TRUE(takeKeys());
+        simDmr_Talk(3000, 10'000);
+    };
+    for (const char* choice : {"", "d8102", "d72003"}) {
+        SCOPED_TRACE(choice);
+        const auto listens = [choice] {
+            takeKeys();
+            sim_RunUntil(5000);
+            if (*choice != '\0') {
+                SimController().ask(choice);
+            } else {
+                simDmr_Talk(5000, 5300);
+            }
+            EXPECT_TRUE(simDmr_HearsAt(9500)) << audioPage_Text();
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, withKey(7)),
+                   simDmr_Radio(SIM_DMR_DIRECT, listens, withKey(7))});
+    }
+}
+
 TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
     const auto keyTooShort = [] {
         EXPECT_FALSE(takeKeys());

@@ -48,8 +48,8 @@ std::string audioPage_Text() {
     } else if (!isFed() || heard.isSilent) {
         snprintf(text, sizeof text, "%s, level %u, silence\n", open, level);
     } else {
-        const std::string signal =
-            burstModem_IsOpen() ? "DMR" : air_SignalText(heard.subAudible, heard.subAudibleValue);
+        std::string signal = air_SignalText(heard.subAudible, heard.subAudibleValue);
+        if (burstModem_IsOpen()) signal = burstModem_HasSpeechKey() ? "DMR" : "noise";
         snprintf(text, sizeof text, "%s open, level %u, %s, %.4f MHz\n", open, level,
                  signal.c_str(), rfBlock_OnAir().receiveHz / 1e6);
     }

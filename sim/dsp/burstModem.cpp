@@ -7,6 +7,7 @@
 
 #include "platform/osClock.h"
 #include "sim/dsp/dspChip.h"
+#include "sim/dsp/requests.h"
 
 namespace {
 
@@ -56,6 +57,7 @@ constinit struct {
     uint32_t frame;  // counts half frames: one of each timeslot
     Slot slots[3];   // the last one: both timeslots together
     SimEvent next = {.run = onSlot};
+    uint16_t speechAlgorithm, speechKey;  // of the latest speech that was heard
     DspLater closed;
     DspLater voiceStopped;
 } self{};
@@ -240,7 +242,11 @@ void reportBurst(const AirBurst& burst) {
 void reportKey(Slot& slot, const AirBurst& burst) {
     if (slot.isReverseChannel) return;
     const uint8_t* content = burst.content;
-    const int algorithmOfSpeech = content[SPEECH_ALGORITHM] >> 5;
+    const uint16_t algorithmOfSpeech = content[SPEECH_ALGORITHM] >> 5;
+    if (burst.type == BURST_SPEECH) {
+        self.speechAlgorithm = algorithmOfSpeech;
+        self.speechKey = content[SPEECH_KEY];
+    }
     if (burst.type == BURST_PRIVACY_HEADER) {
         dspChip_ReportWords(DSP_EVENT_SPEECH_NEEDS_KEY, content[0] & 7, content[2],
                             content[3] << 8 | content[4], content[5] << 8 | content[6]);
@@ -283,6 +289,10 @@ void burstModem_Hear(const AirBurst& burst) {
 }
 
 bool burstModem_IsOpen() { return self.next.waits; }
+bool burstModem_HasSpeechKey() {
+    return self.speechAlgorithm == 0 ||
+           requests_HasReceiveKey(self.speechAlgorithm, self.speechKey);
+}
 
 void burstModem_Open(DspCommand&) {
     for (Slot& slot : self.slots) slot = {};

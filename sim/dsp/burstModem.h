@@ -6,6 +6,7 @@ struct DspCommand;
 
 void burstModem_Hear(const AirBurst& burst);  // from who simulates the receiver, at its end
 bool burstModem_IsOpen();
+bool burstModem_HasSpeechKey();  // or the latest speech needs none
 
 void burstModem_Open(DspCommand& command);
 void burstModem_Close(DspCommand& command);

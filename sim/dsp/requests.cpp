@@ -56,6 +56,11 @@ constinit struct {
     DspLater test;
     DspLater privacyKey;
     DspLater privacyStart;
+    struct {
+        uint16_t algorithm;
+        uint16_t keyId;
+        bool hasStarted;
+    } keys[2];  // of received speech, of the radio's own
 } self{};
 
 void after(SimEvent* event, uint32_t ms) {
@@ -79,11 +84,21 @@ void requests_Sampler(DspCommand&) {
     dspChip_ReportLater(&self.sampler, ANSWER_MS, DSP_EVENT_SAMPLER_MAY_START, {0});
 }
 void requests_Test(DspCommand&) { dspChip_ReportLater(&self.test, ANSWER_MS, DSP_EVENT_TEST, {0}); }
-void requests_PrivacyKey(DspCommand&) {
+void requests_PrivacyKey(DspCommand& command) {
+    self.keys[dspChip_Word(command, 0) & 1] = {dspChip_Word(command, 0, 1),
+                                               dspChip_Word(command, 0, 2)};
     dspChip_ReportLater(&self.privacyKey, ANSWER_MS, DSP_EVENT_PRIVACY_KEY_TAKEN, {1, 0});
 }
-void requests_PrivacyStart(DspCommand&) {
+void requests_PrivacyStart(DspCommand& command) {
+    self.keys[dspChip_Word(command, 0) & 1].hasStarted = true;
     dspChip_ReportLater(&self.privacyStart, ANSWER_MS, DSP_EVENT_PRIVACY_START_TAKEN, {1, 0});
+}
+
+void requests_EndPrivacy(DspCommand&) { self.keys[0] = self.keys[1] = {}; }
+void requests_EndPrivacySide(DspCommand& command) { self.keys[dspChip_Word(command, 0) & 1] = {}; }
+bool requests_HasReceiveKey(uint16_t algorithm, uint16_t keyId) {
+    const auto& key = self.keys[0];
+    return key.hasStarted && key.algorithm == algorithm && key.keyId == keyId;
 }
 
 void requests_Load(DspCommand& command) {

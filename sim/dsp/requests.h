@@ -1,5 +1,6 @@
 // What the DSP does on request and answers with an event a moment later.
 #pragma once
+#include <cstdint>
 
 struct DspCommand;
 
@@ -10,6 +11,9 @@ void requests_Sampler(DspCommand& command);
 void requests_Test(DspCommand& command);
 void requests_PrivacyKey(DspCommand& command);
 void requests_PrivacyStart(DspCommand& command);
+void requests_EndPrivacy(DspCommand& command);
+void requests_EndPrivacySide(DspCommand& command);
+bool requests_HasReceiveKey(uint16_t algorithm, uint16_t keyId);  // and its start value
 void requests_Load(DspCommand& command);
 void requests_FreeStack(DspCommand& command);
 void requests_Version(DspCommand& command);

@@ -231,6 +231,7 @@ void onHeard(const Heard& heard) {
     if (self.state == OURS && isNewOver) {
         dmrConv_StopHangTimer();
         setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear());
+        if (heard.encrypted && self.hasSpeechKey) dmrConv_PrivacyGoesOn();
         if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
     } else if ((self.state == OUR_HANG || self.state == OTHERS_HANG) && !hung) {
         if (self.state == OUR_HANG) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);

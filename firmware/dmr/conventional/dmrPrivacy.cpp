@@ -383,6 +383,12 @@ void dmrConv_OnPrivacyHeader(uint16_t keyId, uint32_t algorithm, uint32_t initia
     step(START_RX);
 }
 
+void dmrConv_PrivacyGoesOn() {
+    if (self.rxBusy || self.rxPending || !dmrConv_KeyMatches(self.rx.name)) return;
+    self.rxPending = true;
+    step(START_RX);
+}
+
 void dmrConv_SetPrivacySlotHandler(void (*handler)(bool encrypted, bool hasKey)) {
     self.slotHandler = handler;
 }

@@ -20,6 +20,8 @@ bool dmrConv_PrivacyKeyMissing();
 void dmrConv_PrivacyTxClear();  // this over isn't encrypted
 
 void dmrConv_OnPrivacyHeader(uint16_t keyId, uint32_t algorithm, uint32_t initialisationValue);
+// Speech goes on to which the radio hasn't listened for a moment: the DSP names its key only once.
+void dmrConv_PrivacyGoesOn();
 // Hears whether the received speech is encrypted, and whether the radio has its key. Null: nobody.
 void dmrConv_SetPrivacySlotHandler(void (*handler)(bool encrypted, bool hasKey));
 
