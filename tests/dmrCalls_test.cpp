@@ -173,6 +173,22 @@ TEST(DmrCalls, PttCallsTheGroupThatIsChosenInAHangTime) {
     }
 }
 
+TEST(DmrCalls, ACallStaysOnTheDisplayWhenTheMonitorIsSwitchedOffAmidIt) {
+    const auto called = [] {
+        sim_RunUntil(4000);
+        simPanel_Press("f1");
+        sim_RunUntil(5000);
+        simPanel_Press("f1");
+        sim_RunUntil(8500);
+        EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+    };
+    const auto caller = [] {
+        SimController().ask("d72001");
+        simDmr_Talk(3000, 8000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, caller)});
+}
+
 TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
     const auto called = [](uint32_t endsMs, bool byController) {
         return [=] {

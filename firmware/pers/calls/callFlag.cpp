@@ -11,7 +11,10 @@
 
 namespace {
 
-constinit struct { bool active; } self{};
+constinit struct {
+    bool active;
+    bool opensMonitor;
+} self{};
 
 void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     const bool wasActive = std::exchange(self.active, false);
@@ -30,10 +33,12 @@ void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
 
 void callFlag_Set(bool opensMonitor) {
     self.active = true;
+    self.opensMonitor = opensMonitor;
     linkSlot_ClearModeBits(KEY_MODE_WITHOUT_CALL);
     if (opensMonitor) chanLevel_Open(MONITOR_FOR_CALL);
 }
 bool callFlag_IsActive() { return self.active; }
+bool callFlag_OpensMonitor() { return self.active && self.opensMonitor; }
 
 void callFlag_EndWithValue(bool byUser) { callFlag_End(true, byUser, true); }
 void callFlag_EndNow(bool evenIfRinging) { callFlag_End(true, false, evenIfRinging); }

@@ -53,6 +53,7 @@
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
 #include "pers/talk/volumeLevel.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -75,7 +76,11 @@ void onCallEvent(const SignallingReceived& message) {
     if (!self.ignoresSignalling) rxEvent_OnCallEvent(message);
 }
 
+// A DMR call has no squelch: it goes on, also where the user has listened to others meanwhile.
 void onMonitorOff() {
+    uint16_t profile;
+    const bool isOnDmr = pers_GetSelectedItem(&profile) && dbGet_IsDmrProfile(profile);
+    if (isOnDmr && !callFlag_OpensMonitor()) return;
     pers_AskDisplaceableService();
     callFlag_EndNow(false);
 }
