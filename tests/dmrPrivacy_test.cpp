@@ -7,6 +7,7 @@
 #include "platform/osClock.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
+#include "sim/board/panel.h"
 #include "sim/board/stateFiles.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/dataTerminal.h"
@@ -154,6 +155,54 @@ TEST(DmrPrivacy, WhoeverTalksOrChoosesSomebodyAmidSpeechHearsTheRestOfIt) {
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, withKey(7)),
                    simDmr_Radio(SIM_DMR_DIRECT, listens, withKey(7))});
     }
+}
+
+TEST(DmrPrivacy, WhoeverCallsForHelpIsHeardAlsoByThoseWhoHearNoClearSpeech) {
+    const auto hearsNoClearSpeech = [](Personality& pages) {
+        withKey(7)(pages);
+        pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 0);
+    };
+    const auto calls = [](const char* key) {
+        return [key] {
+            ASSERT_TRUE(takeKeys());
+            dmrData_PostModeByte(false);
+            sim_RunUntil(3000);
+            panel_Do((std::string("key ") + key + " down").c_str());
+            sim_RunUntil(9000);
+        };
+    };
+    const auto hears = [](bool expected) {
+        return [expected] {
+            takeKeys();
+            EXPECT_EQ(simDmr_HearsAt(8500), expected);
+        };
+    };
+    for (const char* key : {"talk", "emergency"}) {
+        SCOPED_TRACE(key);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls(key), hearsNoClearSpeech),
+                   simDmr_Radio(SIM_DMR_DIRECT, hears(*key == 'e'), hearsNoClearSpeech)});
+    }
+}
+
+TEST(DmrPrivacy, WhoeverCallsForHelpHearsAlsoAnAnswerWithoutEncryption) {
+    constexpr uint32_t CALLS_MS = 3000, ANSWERS_MS = 16'000, ENDS_MS = 19'000;
+    const auto hearsNoClearSpeech = [](Personality& pages) {
+        withKey(7)(pages);
+        pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 0);
+    };
+    const auto calls = [] {
+        ASSERT_TRUE(takeKeys());
+        sim_RunUntil(CALLS_MS);
+        panel_Do("key emergency down");
+        EXPECT_TRUE(simDmr_HearsAt(ENDS_MS - 500));
+    };
+    const auto answers = [] {
+        takeKeys();
+        dmrData_PostModeByte(false);
+        simDmr_Talk(ANSWERS_MS, ENDS_MS);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, hearsNoClearSpeech),
+               simDmr_Radio(SIM_DMR_DIRECT, answers, hearsNoClearSpeech)});
 }
 
 TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {

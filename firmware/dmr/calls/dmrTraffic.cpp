@@ -285,7 +285,7 @@ bool closeLink() {
 void setAudible(bool audible) { rxUnmute_Evaluate(audible ? UNMUTE_DMR_ON : UNMUTE_DMR_OFF); }
 
 void onPrivacyOfSpeech(bool encrypted, bool hasKey) {
-    setAudible(encrypted ? hasKey : dmrConv_PrivacyHearsClear());
+    setAudible(encrypted ? hasKey : dmrConv_PrivacyHearsClear(self.grant.emergency));
     if (!encrypted) dmrConv_ClearVoiceNotice(true);
 }
 
@@ -373,7 +373,7 @@ void enterReceive() {
     const bool isQuiet = dmrCall_OptionBit6() && hunt_EmergenciesAreQuiet();
     hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
     rf_LinkActivate();
-    if (dmrConv_PrivacyHearsClear()) setAudible(true);
+    if (dmrConv_PrivacyHearsClear(self.grant.emergency)) setAudible(true);
     dmrConv_SetPrivacySlotHandler(onPrivacyOfSpeech);
     hunt_SendCallActivityB(CALL_ACTIVITY_ON);
     endsNow();

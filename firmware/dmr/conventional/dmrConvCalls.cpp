@@ -230,7 +230,8 @@ void onHeard(const Heard& heard) {
         before != OURS || self.talker != talkerBefore || self.audible != wasAudible;
     if (self.state == OURS && isNewOver) {
         dmrConv_StopHangTimer();
-        setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear());
+        const bool inNeed = heard.priority == DMR_PRIORITY_EMERGENCY || dmrConv_IsEmergency();
+        setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear(inNeed));
         if (heard.encrypted && self.hasSpeechKey) dmrConv_PrivacyGoesOn();
         if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
     } else if ((self.state == OUR_HANG || self.state == OTHERS_HANG) && !hung) {

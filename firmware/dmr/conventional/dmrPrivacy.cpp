@@ -347,7 +347,9 @@ void dmrData_PostPair(bool withoutPrivacy, RadioChannel channel) {
 }
 
 bool dmrConv_PrivacyActive() { return self.settings.enabled && isSwitchedOn(); }
-bool dmrConv_PrivacyHearsClear() { return !dmrConv_PrivacyActive() || self.settings.hearsClear; }
+bool dmrConv_PrivacyHearsClear(bool inNeed) {
+    return !dmrConv_PrivacyActive() || self.settings.hearsClear || inNeed;
+}
 bool dmrConv_PrivacyKeyMissing() { return dmrConv_PrivacyActive() && !dmrConv_CurrentKeyPresent(); }
 
 bool dmrConv_RequestTxKey(uint8_t* keyId, uint8_t* algorithm,

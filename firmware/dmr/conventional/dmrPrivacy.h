@@ -10,8 +10,9 @@ void dmrConv_PrivacyInit();
 // The settings of a channel, or of the trunked system, count from now on. Any task.
 void dmrData_PostPair(bool withoutPrivacy, RadioChannel channel);
 
-bool dmrConv_PrivacyActive();      // the channel has it, and the user wants it
-bool dmrConv_PrivacyHearsClear();  // speech of others that isn't encrypted
+bool dmrConv_PrivacyActive();  // the channel has it, and the user wants it
+// Speech of others that isn't encrypted; always in a call for help.
+bool dmrConv_PrivacyHearsClear(bool inNeed);
 bool dmrConv_PrivacyKeyMissing();
 
 // Names the key, and has it loaded. False: there is none, and done isn't called.
