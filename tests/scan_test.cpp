@@ -923,6 +923,34 @@ TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
     });
 }
 
+TEST(Scan, TellsWhoAnswersWhereItStands) {
+    constexpr uint16_t MDC = 11;
+    const auto talksElsewhere = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, MDC});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
+        pages.set(scanList_talkChannel, LIST_WATCH, 0, SIMPLEX);
+    };
+    const auto answers = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        start(LIST_WATCH);
+        sim_RunUntil(6000);
+        buttons_Talk(true);
+        sim_RunUntil(8000);
+    };
+    const auto talks = [] {
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunUntil(5000);
+        buttons_Talk(false);
+        sim_RunUntil(8000);
+        EXPECT_EQ(simPanel_Text(), "07D1 / Clear  Menu");
+    };
+    sim_Fleet({{answers, talksElsewhere},
+               {talks, [](Personality& pages) { pages.set(powerUp_channel, 0, 0, MDC); }}});
+}
+
 TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, SIM_DMR_DIRECT});

@@ -1,6 +1,5 @@
 #include "pers/talk/keySteps.h"
 
-#include "cp/channel/presentChannel.h"
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/channelUsers.h"
@@ -9,6 +8,7 @@
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/shortTx.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/osClock.h"
 #include "settings/position.h"
@@ -72,8 +72,7 @@ bool sendShortTransmission() {
 }
 
 bool sendAlert(bool behindSpeech) {
-    const ChannelEntry channel = radioSvc_QueryProviderValue16();
-    return alertReq_Send(self.request->key, behindSpeech, &self.awaited, channel);
+    return alertReq_Send(self.request->key, behindSpeech, &self.awaited, linkSlot_TalkChannel());
 }
 bool sendAlertBefore() { return !self.request->skipsSteps && sendAlert(false); }
 bool sendAlertBehind() { return sendAlert(true); }

@@ -351,8 +351,7 @@ bool listensFirst(const Key& key) {
 }
 
 void begin(Key& key) {
-    key.channel = radioSvc_QueryProviderValue16();
-    if (key.channel == persScan_TalkChannel()) key.channel = persScan_AnswerChannel();
+    key.channel = linkSlot_TalkChannel();
     key.hasCalled = false;
     if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
     const bool takesCall = setting(key, transmitKey_action) == KEY_TAKES_CALL;
@@ -552,6 +551,11 @@ void linkSlot_SetHold(bool held) { self.held = held; }
 void linkSlot_DeferForAlarm(bool deferred) {
     if (std::exchange(self.defersForAlarm, deferred) && !deferred) forAllThatAwaitChannel(open);
     for (Key& key : self.keys) talkOn(key);
+}
+
+ChannelEntry linkSlot_TalkChannel() {
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
+    return channel == persScan_TalkChannel() ? persScan_AnswerChannel() : channel;
 }
 
 bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }

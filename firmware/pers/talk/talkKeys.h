@@ -3,6 +3,7 @@
 #pragma once
 #include "cp/speaker/outputProfile.h"
 #include "pers/interface/keyMessages.h"
+#include "storage/config/channelNumbers.h"
 
 // What blocks keys, added up. Each key obeys the first two only where its settings say so.
 enum KeyClass : uint8_t {
@@ -30,6 +31,8 @@ void linkSlot_ClearModeBits(uint8_t bits);
 void linkSlot_SetHold(bool held);
 // While the alarm of an emergency is on its way: who holds PTT talks right behind it.
 void linkSlot_DeferForAlarm(bool deferred);
+
+ChannelEntry linkSlot_TalkChannel();  // where PTT goes now
 
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or an emergency
