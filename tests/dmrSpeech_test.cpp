@@ -219,6 +219,7 @@ TEST(DmrSpeech, OnAScansPriorityChannelCostsNobodyHisConversationOnceItIsOver) {
         };
         const auto call = [=] {
             SimController port;
+            sim_RunUntil(5000);  // the choice of a unit lasts 3 s
             if (isForHim) port.send("d72001");
             simDmr_Talk(5500, 6200);
         };
