@@ -497,6 +497,38 @@ TEST(Vote, RunsWithinAScanAsLongAsSomebodyIsThere) {
     });
 }
 
+TEST(Vote, WithinAScanAStrangerKeepsNobodyFromBeingHeard) {
+    for (const uint32_t byLevel : {0u, 1u}) {
+        SCOPED_TRACE(byLevel);
+        const auto change = [byLevel](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+            scene_SetMembers(pages, LIST_VOTING, {WITH_CTCSS, REGION_A});
+            pages.set(scanList_voteChecksTone, LIST_VOTING, 0, 1);
+            pages.set(scanList_voteByLevel, LIST_VOTING, 0, byLevel);
+        };
+        onRadio(change, [] {
+            start(LIST_WATCH);
+            scene_Carrier(WITH_CTCSS, -70, 1000);
+            sim_RunFor(5000);
+            scene_Carrier(SIMPLEX);
+            EXPECT_EQ(heardAfter(3000), "Simplex");
+            scene_Silence(SIMPLEX);
+            scene_Carrier(REGION_A, -100);
+            EXPECT_EQ(heardAfter(5000), "Region A");
+
+            scene_Silence(REGION_A);
+            scene_Carrier(SIMPLEX);
+            EXPECT_EQ(heardAfter(5000), "Simplex");
+            scene_Silence(SIMPLEX);
+            sim_RunFor(6000);
+            scene_Silence(WITH_CTCSS);
+            sim_RunFor(1000);
+            EXPECT_EQ(talk(), "Simplex");  // where somebody was heard last
+            EXPECT_EQ(sim_NewErrors(), "");
+        });
+    }
+}
+
 namespace {
 
 bool hasRadio;

@@ -8,6 +8,7 @@
 #include "cp/channel/convChan.h"
 #include "cp/scan/convScanStates.h"
 #include "cp/scan/scanRouting.h"
+#include "cp/scan/scanStep.h"
 #include "cp/scan/scanTimers.h"
 #include "cp/scan/scanVote.h"
 #include "cp/signalling/convData.h"
@@ -345,6 +346,7 @@ bool endLook(const ScanEntryRef& present) {
 void onVoteOver(bool byRequest) {
     if (byRequest) return convScan_PostEvent(SCAN_EV_END);
     self.use = USED_AFTER_VOTE;
+    if (scanStep_HasStood()) self.lastActive = self.current;
     convScan_PostEvent(SCAN_EV_RESUME);
 }
 
@@ -433,9 +435,9 @@ void standOnChannel() {
     if (isPriority(self.current)) self.look.isWalking = false;
     if (convScanList_Classify(self.current.channel).priority1) rxUnmute_Reevaluate();
     convScan_ResumeTimerEvaluate();
-    self.lastActive = self.current;
     endLook(self.current);
     const bool votes = self.current.votes && !self.held && self.talk != TALK_NOW;
+    if (!votes) self.lastActive = self.current;
     updateLanding(!votes);
     if (self.use == USED_AFTER_VOTE) {
         self.use = USED_BY_SCAN;

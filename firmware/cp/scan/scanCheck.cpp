@@ -1,5 +1,7 @@
 #include "cp/scan/scanCheck.h"
 
+#include <utility>
+
 #include "cp/scan/eventTimer.h"
 #include "cp/scan/scanStep.h"
 #include "cp/scan/scanTrace.h"
@@ -47,6 +49,8 @@ constinit struct {
     int16_t level;
     bool awaitsChannel;
     bool measuresAll;  // whoever was strong enough had the wrong tone
+    bool hasMeasuredAll;
+    bool knowsStrangers;  // all who were there had the wrong tone
     ScanTimer<CP_MSG_VOTE_CHECK_TIMER_A> dwellTimer;
     ScanTimer<CP_MSG_VOTE_CHECK_TIMER_B> timer;
 } self{};
@@ -153,6 +157,10 @@ void startPass() {
     scanWalk_ClearVisited();
     scanVote_SetNotifyHooks(false);
     scanStep_KeepQuiet(true);
+    if (std::exchange(self.knowsStrangers, false) && scanVote_IsWithinScan()) {
+        osMsg_Call<onQuietPass>(TASK_ID_CP);
+        return scanVote_RaiseInternal(CHECK_EV_SWEEPS);
+    }
     const uint16_t passes = scanVote_IsWithinScan() ? 1 : 0;
     if (sweep({.passes = passes, .useSquelch = true}, searching)) {
         osMsg_SendEvent(TASK_ID_PERS, CP_VOTE_PASS);
@@ -203,6 +211,7 @@ void walkToNextCandidate() {
 }
 
 void decide() {
+    self.hasMeasuredAll = enoughDbm() == SWEEP_NO_LEVEL / 10;
     self.measuresAll = false;
     scanTrace_VoteEnds();
     scanHold_StartHoldTimer();
@@ -324,7 +333,7 @@ constexpr VoteTransition<State> transitions[] = {
 }  // namespace
 
 void scanCheck_Create() {
-    self.awaitsChannel = self.measuresAll = false;
+    self.awaitsChannel = self.measuresAll = self.knowsStrangers = false;
     if (enoughDbm() >= IMPLAUSIBLY_STRONG_DBM) sysErr_Record(3385, scanVote_List());
     scanCheck_Enter(CREATED);
 }
@@ -350,7 +359,10 @@ void scanCheck_OnTimer() {
     if (scanTimer_TakeExpiry(self.timer)) scanVote_PushRing(CHECK_EV_TIMER);
 }
 
-void scanCheck_MeasureAll() { self.measuresAll = true; }
+void scanCheck_OnNoWinner() {
+    self.measuresAll = true;
+    self.knowsStrangers = self.hasMeasuredAll;
+}
 
 bool scanCheck_IsEnough(int16_t level) {
     const int16_t enough = static_cast<int16_t>(10 * enoughDbm());

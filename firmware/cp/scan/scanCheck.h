@@ -10,4 +10,4 @@ void scanCheck_OnDwellTimer();
 void scanCheck_OnTimer();
 
 bool scanCheck_IsEnough(int16_t level);  // 0.1 dBm; no other channel needs to be measured
-void scanCheck_MeasureAll();             // in the next vote, however strong the first one is
+void scanCheck_OnNoWinner();             // all whom the vote has found had the wrong tone

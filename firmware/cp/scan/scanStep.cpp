@@ -53,6 +53,7 @@ constinit struct {
     State state;
     uint16_t current;
     bool onChannel;
+    bool hasStood;
     uint16_t pending;
     uint16_t selected;
     bool qualifies;  // else any channel will do: somebody wants to talk
@@ -142,7 +143,7 @@ void stand() {
         chanMode_Get() != CHANNEL_MODE_DIGITAL || chanStat_BusyBySource() == BUSY_BUSY;
     osMsg_Send(TASK_ID_PERS,
                ScanStands{.channel = scanVote_Entry(self.current).channel, .value = isThere});
-    self.onChannel = true;
+    self.onChannel = self.hasStood = true;
     if (!scanHold_CheckHold()) scanHold_TryResume();
     scanStep_KeepQuiet(false);
     scanTrace_Stands(self.current);
@@ -168,7 +169,7 @@ void tryNextRank() {
     const uint16_t place = scanVote_Entered();
     if (scanVote_Detection() == BUSY_BUSY) scanVote_RaiseDetectSetting(place);
     self.pending = scanVote_FindRank(scanVote_Entry(place).voteRank + 1);
-    if (self.pending == VOTE_NO_PLACE) scanCheck_MeasureAll();
+    if (self.pending == VOTE_NO_PLACE) scanCheck_OnNoWinner();
     scanVote_RaiseInternal(self.pending != VOTE_NO_PLACE ? STEP_EV_NOT_QUALIFIED : STEP_EV_LEAVE);
 }
 
@@ -239,7 +240,7 @@ constexpr VoteTransition<State> transitions[] = {
 
 void scanStep_Create() {
     self.current = scanWalk_Restart();
-    self.onChannel = false;
+    self.onChannel = self.hasStood = false;
     self.pending = self.selected = VOTE_NO_PLACE;
     scanStep_Enter(CREATED);
 }
@@ -267,6 +268,7 @@ void scanStep_OnTimer() {
 
 uint16_t scanStep_Current() { return self.current; }
 bool scanStep_OnChannel() { return self.onChannel; }
+bool scanStep_HasStood() { return self.hasStood; }
 void scanStep_SetCurrent(uint16_t place) {
     self.current = place;
     osMsg_Send(TASK_ID_PERS, VoteChannel{.channel = scanVote_Entry(place).channel});
