@@ -416,6 +416,54 @@ TEST(Position, AReportThatNobodyAcknowledgesHoldsUpNoCall) {
     sim_Fleet({tracking(calls, asksAnswer), tracking(isCalled, reportsOnSelective(60))});
 }
 
+// Nor does it cover speech that a position begins.
+TEST(Position, AReportIsAcknowledgedByTheRadioThatItGoesTo) {
+    constexpr uint32_t REPORTED_MS = 15'000, TALKS_MS = 16'000, ENDS_MS = 18'000;
+    const auto acknowledges = [](Personality& pages) {
+        reportsOnSelective(10)(pages);
+        pages.set(gps_identity, 0, "00002001");
+        pages.set(gps_acknowledged, 0, 0, 1);
+        pages.set(gps_acknowledges, 0, 0, 1);
+        pages.set(gps_placeWithAccessory, 0, 0, 0);
+    };
+    const auto listens = [](ScriptedRadio&) {
+        sim_RunUntil(TALKS_MS);
+        EXPECT_FALSE(sim_TransmitsWithin(ENDS_MS - TALKS_MS));
+    };
+    const auto reports = [](ScriptedRadio& port) {
+        EXPECT_NE(writtenUntil(port, REPORTED_MS).find("p031D1"), std::string::npos);
+        simDmr_Talk(TALKS_MS, ENDS_MS);
+    };
+    sim_Fleet({tracking(listens,
+                        [=](Personality& pages) {
+                            acknowledges(pages);
+                            pages.set(reportTriggers_everySeconds, 0, 0, 0);
+                        }),
+               tracking(reports, acknowledges)});
+}
+
+// Its carrier is still there when the answer is due.
+TEST(Position, AReportIsAlsoAcknowledgedBehindARepeater) {
+    const SimSite repeater("analog");
+    const auto behindRepeater = [](uint32_t everySeconds) {
+        return [everySeconds](Personality& pages) {
+            const uint32_t channel = recordOf(pages, "channel", "Repeater");
+            pages.set(powerUp_channel, 0, 0, channel);
+            pages.set(channel_profile, channel, 0, recordOf(pages, "profile", "Tracked"));
+            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+            pages.set(gps_identity, 0, "00002001");
+            pages.set(gps_acknowledged, 0, 0, 1);
+            pages.set(gps_acknowledges, 0, 0, 1);
+            pages.set(reportTriggers_everySeconds, 0, 0, everySeconds);
+        };
+    };
+    const auto reports = [](ScriptedRadio& port) {
+        EXPECT_NE(writtenUntil(port, 13'000).find("p031D1"), std::string::npos);
+    };
+    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(13'000); }, behindRepeater(0)),
+               tracking(reports, behindRepeater(10))});
+}
+
 TEST(Position, ACallAmidTheRadiosOwnReportGoesOutBehindIt) {
     constexpr uint32_t FIRST_CALL_MS = 4000, ENDS_MS = 17'000;
     for (const bool isInCall : {false, true}) {

@@ -44,12 +44,14 @@ Taker takerOf(const ShortMessage& message) {
     return persMsgOpt_UntypedIsMessage() ? TAKER_USER : TAKER_NOBODY;
 }
 
-void onPosition(const ShortMessage& message) {
+void onPosition(const ShortMessage& message, bool isAcknowledged) {
     if (message.text().empty()) return;
     self.position = message;
     const SdmCode code = message.head.code;
     if (posReport_OnRemoteRequest(self.position.text(), code.format(), code.type())) {
         pers_ClearStatusPending();
+    } else if (isAcknowledged && (message.text()[0] & SDM_POSITION_IS_REPORT)) {
+        sdl_OnPositionReport(message.head.size);
     }
 }
 
@@ -110,7 +112,7 @@ void dataLinkFe_OnFrame(std::span<const uint8_t> frame, MessageOrigin origin) {
         case TAKER_NOBODY:
             return;
         case TAKER_POSITIONS:
-            return onPosition(message);
+            return onPosition(message, !origin.byDmr && match == ADDRESS_OWN);
         case TAKER_USER:
             if (radioSvc_IsKilled()) return;  // its sender would take it for delivered
             self.message = message;

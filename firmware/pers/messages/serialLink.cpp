@@ -30,7 +30,7 @@
 
 namespace {
 
-constexpr uint32_t ACK_DELAY_MS = 100;
+constexpr uint32_t ACK_DELAY_MS = 100, POSITION_ACK_DELAY_MS = 200;
 constexpr uint32_t USUAL_ACK_WAIT_MS = 2000;
 constexpr Requester REQUESTER_LINK = {3, 2};
 
@@ -73,6 +73,7 @@ constinit struct {
     SoftTimer* look;
 
     SdlAckState state;
+    bool isForPosition = false;
     bool viaActivity = true;
     bool announced;
     bool sendsAck;
@@ -255,14 +256,28 @@ constexpr ActivityOps activityOps = {
     .finished = [](uint8_t, Requester, Requester) { onChannelLost(); },
 };
 
-void sdl_StartAckDelay(uint8_t size) {
+// Behind a position speech may go on; its talker awaits nothing. The carrier of a repeater stays up
+// in any case: there positions begin speech where the fleet is set so.
+bool speechGoesOn() {
+    constexpr ParamField places[] = {gps_placeWithMicrophone, gps_placeWithAccessory,
+                                     gps_placeWithHeadset};
+    const auto isBefore = [](ParamField place) {
+        return paramDb_ReadField(place) == GPS_PLACE_WITH_MICROPHONE_BEFORE;
+    };
+    return dataMode_IsOn() &&
+           (dbGet_IsSimplex(self.channel) || std::ranges::any_of(places, isBefore));
+}
+
+void sdl_StartAckDelay(uint8_t size, bool isForPosition) {
     if (self.state != SDL_IDLE || self.sendsAck) return;
     self.state = SDL_ACK_DELAY;
     self.answer = size;
+    self.isForPosition = isForPosition;
     self.channel = persSdm_Channel();
     if (!self.delay) self.delay = osTimer_CreateEvent(PERS_SERIAL_LINK_ANSWER);
     // The sender's carrier stays for the tail-out, which a fleet sets alike.
-    osTimer_Start(self.delay, ACK_DELAY_MS + dataLinkFe_TailMs());
+    osTimer_Start(self.delay,
+                  (isForPosition ? POSITION_ACK_DELAY_MS : ACK_DELAY_MS) + dataLinkFe_TailMs());
     if (!self.viaActivity && !std::exchange(self.announced, true)) {
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_ANSWER_DUE);
     }
@@ -439,14 +454,19 @@ void sdl_OnFrameComplete(const ShortMessage& message, MessageOrigin origin) {
     if (self.tellsDelivery) persSdm_NoticeDelivery(origin.toGroup);
     const bool isTaken = sysman_SerialReports().isDataMode() || persSdm_OnMessage(message, origin);
     if (isTaken && !origin.byDmr && self.answers && !origin.toGroup) {
-        sdl_StartAckDelay(message.head.size);
+        sdl_StartAckDelay(message.head.size, false);
     }
     persSdm_ForgetSource();
+}
+
+void sdl_OnPositionReport(uint8_t size) {
+    if (paramDb_ReadField(gps_acknowledges)) sdl_StartAckDelay(size, true);
 }
 
 void sdl_OnAckTimer() {
     constexpr uint32_t PRIORITY = 8;
     if (self.state != SDL_ACK_DELAY) return;
+    if (self.isForPosition && speechGoesOn()) return beIdle();
     // A message of the radio's own would lose the channel, and fail.
     const bool isHeld = pers_IsMessage(pers_CurrentServiceKind()) &&
                         pers_CurrentServiceTarget() == self.channel && !pers_ChanUserAnyActive();

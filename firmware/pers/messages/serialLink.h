@@ -53,6 +53,7 @@ struct SdmAssembly {
 [[nodiscard]] bool sdl_AssembleFrame(std::span<const uint8_t> frame, bool isWhole,
                                      SdmAssembly* assembly);
 void sdl_OnFrameComplete(const ShortMessage& message, MessageOrigin origin);
+void sdl_OnPositionReport(uint8_t size);  // to this radio alone
 
 void sdl_OnAckTimer();
 // Whether an acknowledgement first takes the channel on which its message came.
