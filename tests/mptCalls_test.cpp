@@ -729,6 +729,26 @@ TEST(MptCalls, WhoeverPressesPttAsTheSiteEndsAQuietCallTalksInTheNextOne) {
     sim_MptFleet(site, {part});
 }
 
+TEST(MptCalls, WhoeverTalksIntoATooHotRadioIsToldThatNobodyHearsHim) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[](TrunkedRadio& radio) {
+                     radio.send("B790");
+                     ASSERT_NE(radio.await("c4"), "");
+                     panel_Do("temp 90");
+                     radio.listen(3000);
+                     panel_Do("talk on");
+                     radio.listen(100);
+                     EXPECT_TRUE(panelSays("audio", "an alert"));
+                     panel_Do("talk off");
+                     panel_Do("temp 25");
+                     radio.listen(3000);
+                     panel_Do("talk on");
+                     radio.listen(500);
+                     EXPECT_FALSE(panelSays("rf", "transmitter  off"));
+                     panel_Do("talk off");
+                 }});
+}
+
 // The end of the call was still on its way to whoever passes the key on.
 TEST(MptCalls, AKeyThatIsPressedAsACallEndsDoesntTalkInTheNextOne) {
     const SimSite site("mpt");

@@ -7,6 +7,7 @@
 #include "cp/transmit/txRequest.h"
 #include "cp/transmit/txSwitch.h"
 #include "hal/dsp/ctcssDcs.h"
+#include "rf/transmitter/txSupervision.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/hunting/huntQuality.h"
@@ -559,7 +560,8 @@ bool mpt_UpdateTransmitState() {
     mpt_Call().alertPending = false;
     self.call.keyAwaitsWord = false;
     const bool isBlocked = mpt_IsReceptionEnabled() && subSig_OptionBMatch();
-    if (ptt && (self.call.barred || isBlocked)) {
+    const bool isTooHot = !self.call.keyed && txSup_IsBlocked();
+    if (ptt && (self.call.barred || isBlocked || isTooHot)) {
         hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
         return false;
     }
