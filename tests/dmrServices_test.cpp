@@ -980,3 +980,17 @@ TEST(DmrServices, ShowTheirOutcomeAlsoWhenTheyFollowSpeechThroughARepeater) {
                    simDmr_Radio(SIM_DMR_REPEATER, listens)});
     }
 }
+
+TEST(DmrServices, AStatusThatATooHotRadioCannotSendIsntCalledSent) {
+    const auto sends = [] {
+        SimController port;
+        for (const auto& [temperature, shown] :
+             {std::pair{"temp 90", "This has not / worked"}, {"temp 25", "Status sent"}}) {
+            panel_Do(temperature);
+            sim_RunFor(5000);
+            port.send("d98200201");
+            EXPECT_TRUE(simPanel_WaitFor(shown, 5000)) << temperature;
+        }
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends)});
+}

@@ -8,6 +8,7 @@
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvConfig.h"
 #include "platform/osHeap.h"
+#include "rf/transmitter/txSupervision.h"
 
 namespace {
 
@@ -71,6 +72,7 @@ void dmrConv_OnLinkDone(const DmrJobEnd& end) {
 }
 
 void dmrConv_TransmitNow() {
+    if (txSup_IsBlocked()) return dmrConv_Complete(DMR_JOB_FAILED);
     DmrConvTransmission& transmission = *self.held;
     dmrConv_AttachPreamble(transmission);
     self.job = dmrMac_SendData({.channelWord = dmrConv_GetConfig().channelWord,
