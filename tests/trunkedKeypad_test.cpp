@@ -640,13 +640,17 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
     });
 }
 
-TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupFromAListThatHasNoUseForIt) {
+TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupFromAScreenThatHasNoUseForIt) {
     atBothSites([](const Site& site) {
-        site.meets({[](TrunkedRadio&) {
-            user_Chooses("My contacts");
-            EXPECT_SHOWN("No contacts yet");
-            talk();
-        }});
+        for (const auto& [row, shown] : {std::pair{"My contacts", "No contacts yet"},
+                                         std::pair{"Calls/Dial", "Dial / Back"}}) {
+            SCOPED_TRACE(row);
+            site.meets({[&](TrunkedRadio&) {
+                user_Chooses(row);
+                EXPECT_SHOWN(shown);
+                talk();
+            }});
+        }
     });
 }
 

@@ -54,7 +54,8 @@ bool leavesTalkKeyToHome(PwWindow* top) {
         }
         if (screen == SCREEN_DIAL) {
             const DigitEntryRecord& entry = digitEntry_Record(window);
-            return entry.answered && entry.prefixLength == 0;  // else a text would be lost with it
+            const bool hasNumber = entry.length != 0 && !entry.answered;
+            return !hasNumber && entry.prefixLength == 0;  // else a text would be lost with it
         }
         const auto kind = screen_GetWindowKind(window);
         if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG) return true;
