@@ -4,8 +4,10 @@
 
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/messages/dataPortReg.h"
 #include "pers/records/inbox.h"
+#include "settings/controls.h"
 #include "settings/hunting.h"
 #include "settings/links.h"
 #include "settings/systems.h"
@@ -729,24 +731,32 @@ TEST(MptCalls, WhoeverPressesPttAsTheSiteEndsAQuietCallTalksInTheNextOne) {
     sim_MptFleet(site, {part});
 }
 
-TEST(MptCalls, WhoeverTalksIntoATooHotRadioIsToldThatNobodyHearsHim) {
+TEST(MptCalls, WhoeverTalksIntoARadioThatMayNotTransmitIsToldThatNobodyHearsHim) {
     const SimSite site("mpt");
-    sim_MptFleet(site, {[](TrunkedRadio& radio) {
-                     radio.send("B790");
-                     ASSERT_NE(radio.await("c4"), "");
-                     panel_Do("temp 90");
-                     radio.listen(3000);
-                     panel_Do("talk on");
-                     radio.listen(100);
-                     EXPECT_TRUE(panelSays("audio", "an alert"));
-                     panel_Do("talk off");
-                     panel_Do("temp 25");
-                     radio.listen(3000);
-                     panel_Do("talk on");
-                     radio.listen(500);
-                     EXPECT_FALSE(panelSays("rf", "transmitter  off"));
-                     panel_Do("talk off");
-                 }});
+    const auto bar = [](bool on) {
+        pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_BARRED, .pressed = on});
+    };
+    const auto beHot = [](bool on) { panel_Do(on ? "temp 90" : "temp 25"); };
+    const auto talks = [&](TrunkedRadio& radio) {
+        radio.send("B790");
+        ASSERT_NE(radio.await("c4"), "");
+        for (void (*hinder)(bool on) : {+bar, +beHot}) {
+            for (const bool mayNot : {true, false}) {
+                hinder(mayNot);
+                radio.listen(3000);
+                panel_Do("talk on");
+                radio.listen(100);
+                EXPECT_EQ(panelSays("audio", "an alert"), mayNot);
+                radio.listen(400);
+                EXPECT_EQ(panelSays("rf", "transmitter  off"), mayNot);
+                panel_Do("talk off");
+            }
+        }
+    };
+    sim_MptFleet(site, {talks}, [](Personality& pages) {
+        pages.set(transmitKey_maybeBarred, 0, 0, 1);
+        pages.set(transmitKey_maybeBarred, 1, 0, 1);
+    });
 }
 
 // The end of the call was still on its way to whoever passes the key on.

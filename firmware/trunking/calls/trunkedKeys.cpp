@@ -209,7 +209,11 @@ bool isJoining() {
 
 void onPress(const TransmitKey& key) {
     const Requester requester = pers_RequesterOf(key);
-    if (isBarred(key.source)) return report(requester, key.source, KEY_NOT_GRANTED);
+    if (isBarred(key.source)) {
+        // Or the user would think that he is heard.
+        pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
+        return report(requester, key.source, KEY_NOT_GRANTED);
+    }
     txKey_SetPressData(key.source, true, requester, key.secondSwitch != 0);
     const bool waits = callMgr_HoldFlag() && !txKey_AnyGranted() && !txKey_AnyPressedWithOption() &&
                        !callMgr_KeyedCallNote();
