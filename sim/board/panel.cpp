@@ -423,7 +423,7 @@ constexpr Command commands[] = {
     {"ignition", "on|off [ms]", 1, 2, ignition,
      "the radio goes off and on with it; with a time it comes back"},
     {"supply", "mV", 1, 1, supply,
-     "0 to 30000; outside 5750 to 9000 it is off until the ignition turns or a line wakes it"},
+     "0 to 30000; outside 6000 to 9000 it is off until the ignition turns or a line wakes it"},
     {"knob", "N", 1, 1, knob, "turns the volume knob, 0 to 100"},
     {"temp", "C", 1, 1, temperature, "-40 to 120"},
     {"accessory", "in|out", 1, 1, accessory, "plugs one in"},
