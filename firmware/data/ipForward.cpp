@@ -12,8 +12,12 @@ namespace {
 
 constinit struct { bool forwards; } self{};
 
+// A PPP link has none of its own, but a computer there may speak to all of its network.
 bool isBroadcast(uint32_t address, const netif* interface) {
-    return ip4_addr_isbroadcast_u32(lwip_htonl(address), interface);
+    const uint32_t hosts = ~ipPacket_Number(*netif_ip4_netmask(interface));
+    const uint32_t own = ipPacket_Number(*netif_ip4_addr(interface));
+    return (hosts != 0 && address == (own | hosts)) ||
+           ip4_addr_isbroadcast_u32(lwip_htonl(address), interface);
 }
 bool isMulticast(uint32_t address) { return address >> 28 == 0xE; }
 bool isLoopback(uint32_t address) { return address >> 24 == 127; }
@@ -82,8 +86,8 @@ void answerError(const pbuf* packet, const IpHeader& ip, netif* input, const IpE
 // Gives the packet back, or what it has become; null: it is kept for later.
 pbuf* forward(pbuf* packet, netif* input) {
     auto* ip = static_cast<IpHeader*>(packet->payload);
-    if (!self.forwards || isBroadcast(ip->destination, input) || isLoopback(ip->destination) ||
-        isOwn(ip->destination)) {
+    const bool staysHere = isBroadcast(ip->destination, input) || isMulticast(ip->destination);
+    if (!self.forwards || staysHere || isLoopback(ip->destination) || isOwn(ip->destination)) {
         return packet;
     }
     const ip4_addr_t destination = ipPacket_Address(ip->destination);

@@ -138,6 +138,14 @@ TEST_F(Router, SendsPacketsOnOrSaysWhyNot) {
     EXPECT_EQ(arrived.substr(8), longText);
     outside.sent.clear();
 
+    // A computer's chatter with its neighbours doesn't even take the way for all the rest.
+    sim_InNetworkTask([&] { sock_IfSetDefault(outside.index); });
+    inside.receive("udp 10.0.0.9:5353 > 224.0.0.251:5353");
+    inside.receive("udp 10.0.0.9:1900 > 239.255.255.250:1900");
+    inside.receive("udp 10.0.0.9:137 > 10.0.0.255:137");
+    inside.receive("udp 10.0.0.9:5 > 198.51.100.1:7");
+    EXPECT_EQ(outside.heard(), "udp 10.0.0.9:5 > 198.51.100.1:7\n");
+
     sock_SetPingReply(false);
     inside.receive("ping 10.0.0.9 > 10.0.0.1 7.1");
     inside.receive("ping 10.0.0.9 > 192.0.2.9 7.1");
