@@ -11,6 +11,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "otap/transfer/otapBearers.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "settings/dmrSystems.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/system/huntRecord.h"
@@ -23,6 +24,9 @@ constexpr uint32_t ONLY_OWN_ADDRESS = 0xFFFFFFFF;  // a mask: other interfaces k
 constexpr uint32_t LONGEST_SUSPENSION_MS = 10'000;
 constexpr uint32_t SERVICE_POLL_MS = 500;
 constexpr uint32_t BURST_MS = 60;
+// Packets without end would keep the radio from its group's calls, of which a site tells latecomers
+// on its control channel, once a second: there it is for a moment after so long.
+constexpr uint32_t LONGEST_ABSENCE_MS = 4000, LISTENS_MS = 1500;
 
 struct DmrBearerConfig {
     bool enabled;
@@ -60,6 +64,8 @@ constinit struct {
     bool hasFailed;   // the last packet: the call may be ending, so the next one waits a moment
     pbuf* packet;     // the interface holds the others back until this one is done
     uint32_t serial;  // of its transmission: the results of former ones don't count
+    uint64_t connectedMs;
+    bool listens;  // on the control channel, before the next call
     TimeoutHolder idle{.callback = onIdle};
     TimeoutHolder suspension{.callback = onSuspendedTooLong};
     TimeoutHolder life{.callback = onPacketTooOld};
@@ -166,14 +172,23 @@ void open() {
 void becomeIdle() {
     enter(DMR_LINK_IDLE);
     if (!self.packet && !self.isCalled) return;
-    if (hunt_GetState() == HUNT_IN_SERVICE) return open();  // not yet, just after a call
+    const bool listens = std::exchange(self.listens, false);
+    const bool isInService = hunt_GetState() == HUNT_IN_SERVICE;  // not yet, just after a call
+    if (isInService && !listens) return open();
     self.isCalled = false;
-    baseLib_TimeoutArm(&self.idle, SERVICE_POLL_MS);
+    baseLib_TimeoutArm(&self.idle, listens ? LISTENS_MS : SERVICE_POLL_MS);
 }
 
 void release(DmrLinkState state) {
     enter(state);
     if (self.connSlot != DMR_CONN_NO_SLOT) dmrData_ReleaseConn(self.connSlot);
+}
+
+void sendOrHangUp() {
+    const bool isAwayTooLong = osClock_Milliseconds() - self.connectedMs > LONGEST_ABSENCE_MS;
+    self.listens = self.packet && isAwayTooLong;
+    if (self.packet && !isAwayTooLong) return handOver();
+    release(DMR_LINK_RELEASING);
 }
 
 void reset() {
@@ -201,6 +216,7 @@ void onConnResult(bool connected) {
     }
     enter(DMR_LINK_CONNECTED);
     self.hasFailed = false;
+    self.connectedMs = osClock_Milliseconds();
     if (self.packet) handOver();
 }
 
@@ -231,8 +247,7 @@ void onIdle(TimeoutHolder*) {
     if (self.state != DMR_LINK_CONNECTED) return;
     // A packet that arrives is traffic, too: the radio neither hangs up nor talks over it.
     if (dmrMacRx_HasActiveHandler()) return baseLib_TimeoutArm(&self.idle, BURST_MS);
-    if (self.packet) return handOver();
-    release(DMR_LINK_RELEASING);
+    sendOrHangUp();
 }
 
 void onSuspendedTooLong(TimeoutHolder*) {
@@ -259,7 +274,7 @@ void onPacketToSend(pbuf* packet) {
     finishPacket(false);  // of the time before the interface was last down
     self.packet = packet;
     const bool isFree = !self.hasFailed && !dmrMacRx_HasActiveHandler();
-    if (self.state == DMR_LINK_CONNECTED && isFree) return handOver();
+    if (self.state == DMR_LINK_CONNECTED && isFree) return sendOrHangUp();
     limitWaiting();
     if (self.state == DMR_LINK_CONNECTED)
         baseLib_TimeoutArm(&self.idle, self.hasFailed ? SERVICE_POLL_MS : BURST_MS);
