@@ -15,6 +15,7 @@
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
 #include "trunking/mpt1327/mptCall.h"
@@ -850,6 +851,69 @@ void leaveGroupCall(const SimSite& site, TrunkedRadio& radio) {
     ASSERT_NE(radio.await("c5"), "");
     radio.send("86");
     radio.listen(1000);
+}
+
+// Choosing another group ends his call, but not for those who talk.
+TEST(MptCalls, WhoeverHasBegunItAndTouchesAScrollKeyHearsHisGroupAgainOnceHeIsBack) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        listenUntil(radio, 8);
+        radio.send("B790");
+        listenUntil(radio, 12);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+        simPanel_Press("down");
+        listenUntil(radio, 13);
+        EXPECT_FALSE(panelSays("audio", HEARS_37));
+        simPanel_Press("up");
+        listenUntil(radio, 16);
+        EXPECT_TRUE(panelSays("audio", HEARS_37)) << simPanel_Text();
+    };
+    const auto colleague = [](TrunkedRadio& radio) {
+        listenUntil(radio, 10);
+        panel_Do("talk on");
+        listenUntil(radio, 17);
+        panel_Do("talk off");
+    };
+    sim_MptFleet(site, {caller, colleague});
+}
+
+// The site may keep its carrier up. His choice has ended the call, and the next one may come
+// elsewhere.
+TEST(MptCalls, WhoeverHasBegunItAndTouchesAScrollKeyInAPauseIsFree) {
+    const SimSite site("mpt");
+    const auto part = [](TrunkedRadio& radio) {
+        panel_Do("carrier 420.4625 -90");
+        listenUntil(radio, 8);
+        radio.send("B790");
+        listenUntil(radio, 10);
+        simPanel_Press("down");
+        listenUntil(radio, 11);
+        simPanel_Press("up");
+        listenUntil(radio, 13);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    sim_MptFleet(site, {part});
+}
+
+TEST(MptCalls, SoIsHeWhereNobodySaysThatHeHasTalked) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        listenUntil(radio, 8);
+        radio.send("B790");
+        listenUntil(radio, 12);
+        simPanel_Press("down");
+        listenUntil(radio, 13);
+        simPanel_Press("up");
+        listenUntil(radio, 15);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    const auto colleague = [](TrunkedRadio& radio) {
+        listenUntil(radio, 10);
+        simPanel_Hold("talk", 1000);
+        listenUntil(radio, 15);
+    };
+    sim_MptFleet(site, {caller, colleague},
+                 [](Personality& pages) { pages.set(mptAir_releaseMessages, SIM_MPT, 0, 0); });
 }
 
 TEST(MptCalls, AGroupCallThatTheUserHasLeftLetsHimGo) {

@@ -92,6 +92,7 @@ void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_Lef
 
 bool hasLeft(const MptGrant& grant) {
     const MptGrant& left = self.left;
+    if (grant.gtcMatch & MPT_MATCH_CALLER) return false;
     return mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP) && left.gtcPfix == grant.gtcPfix &&
            left.gtcIdent1 == grant.gtcIdent1 && left.gtcIdent2 == grant.gtcIdent2 &&
            left.gtcChan == grant.gtcChan;
@@ -318,9 +319,10 @@ void mpt_ReturnToLateGrant() {
 }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
-void mpt_RememberGtc() {
-    const uint8_t match = self.grant.gtcMatch & (MPT_MATCH_GROUP | MPT_MATCH_CALLER);
-    if (hunt_LeftGroupSeconds() == 0 || match != MPT_MATCH_GROUP) return;
+void mpt_RememberGtc(bool goesOn) {
+    const bool isOwnCall = self.grant.gtcMatch & MPT_MATCH_CALLER;
+    const bool isOfGroup = self.grant.gtcMatch & MPT_MATCH_GROUP;
+    if (hunt_LeftGroupSeconds() == 0 || !isOfGroup || (isOwnCall && !goesOn)) return;
     self.left = self.grant;
     self.site = hunt_GetCurrentSystemNumber();
     mpt_StartGtcMemory();
@@ -335,6 +337,7 @@ void mpt_OnGroupChosen(TrunkAddress group) {
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) {
         self.grant = self.left;
         self.grant.isReturn = true;
+        self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
         awaitEndOfBusiness();
     }
     mpt_ForgetGtc();

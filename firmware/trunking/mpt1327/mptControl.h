@@ -27,7 +27,8 @@ bool mpt_FollowLateGrant();
 void mpt_ReturnToLateGrant();  // behind a message, unless that is for the same group
 void mpt_ForgetLateGrant();
 
-// The user has left a group's call: its repeated grants don't bring the radio back.
-void mpt_RememberGtc();
+// The user has left a group's call: its repeated grants don't bring the radio back. One that he has
+// begun himself only goes on where somebody talks.
+void mpt_RememberGtc(bool goesOn);
 void mpt_OnGroupChosen(TrunkAddress group);  // he may be back in the group whose call he has left
 void mpt_ForgetGtc();

@@ -551,8 +551,11 @@ void mpt_OnPayloadTimer(MptTimer timer) {
 void mpt_OnPayloadHook() {
     mpt_Call().alertPending = false;
     if (hunt_GetModeFlag1()) return;
+    // Not each fleet's radios say when they have talked.
+    const bool isSpeech = mpt_IsReceptionEnabled() && self.call.talker.ident != 0;
+    const bool goesOn = isSpeech && !hasCalledGroupForHelp();
     mpt_Disconnect();
-    mpt_RememberGtc();
+    mpt_RememberGtc(goesOn);
 }
 
 bool mpt_UpdateTransmitState() {
