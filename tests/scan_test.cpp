@@ -497,6 +497,35 @@ TEST(Vote, RunsWithinAScanAsLongAsSomebodyIsThere) {
     });
 }
 
+TEST(Vote, WithinAScanWaitsForTheReply) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+        pages.set(scanList_votesAfterTalk, LIST_VOTING, 0, 1);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(600), "Region C");
+        scene_Carrier(SIMPLEX);
+        scene_Silence(REGION_C);
+        sim_RunFor(500);
+        EXPECT_EQ(talk(), "Region C");
+        sim_RunFor(2000);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(600), "Region C");
+
+        scene_Silence(REGION_C);  // the scan has gone on as the user talks
+        scene_Silence(SIMPLEX);
+        sim_RunFor(6000);
+        EXPECT_EQ(talk(), "Region C");
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(2000);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(600), "Region C");
+        EXPECT_EQ(sim_NewErrors(), "");
+    });
+}
+
 TEST(Vote, WithinAScanAStrangerKeepsNobodyFromBeingHeard) {
     for (const uint32_t byLevel : {0u, 1u}) {
         SCOPED_TRACE(byLevel);

@@ -350,6 +350,12 @@ void onVoteOver(bool byRequest) {
     convScan_PostEvent(SCAN_EV_RESUME);
 }
 
+// Behind the user's words only once somebody replies: a vote that finds nobody would end there.
+bool votesHere() {
+    if (!self.current.votes || self.held || self.talk == TALK_NOW) return false;
+    return self.talk == TALK_NONE || !isQuiet();
+}
+
 void handOver() {
     self.use = USED_BY_VOTE;
     convScan_PostEvent(SCAN_EV_SUSPEND);
@@ -436,7 +442,7 @@ void standOnChannel() {
     if (convScanList_Classify(self.current.channel).priority1) rxUnmute_Reevaluate();
     convScan_ResumeTimerEvaluate();
     endLook(self.current);
-    const bool votes = self.current.votes && !self.held && self.talk != TALK_NOW;
+    const bool votes = votesHere();
     if (!votes) self.lastActive = self.current;
     updateLanding(!votes);
     if (self.use == USED_AFTER_VOTE) {
@@ -789,7 +795,9 @@ void convScan_OnVerdict(bool qualified) {
 
 void convScan_OnAudio(bool heard) {
     if (!heard) return convScan_ResumeTimerEvaluate();
-    if (isScanning()) convScan_ResumeTimerStop();
+    if (!isScanning()) return;
+    convScan_ResumeTimerStop();
+    if (self.machine.state == SCAN_ON_CHANNEL && votesHere()) handOver();
 }
 
 void convScan_OnResumeTimer() {

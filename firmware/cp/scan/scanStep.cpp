@@ -304,7 +304,9 @@ void scanHold_GoToChannel() {
 
 void scanHold_CallEnded(bool hasTransmitted) {
     if (!std::exchange(self.hold.callActive, false) || !scanHold_CanLeave()) return;
-    if (self.hold.armed || (hasTransmitted && setting(scanList_votesAfterTalk))) {
+    if (hasTransmitted && setting(scanList_votesAfterTalk)) self.hold.armed = true;
+    // Within a scan it waits for the reply: a vote that finds nobody would end there.
+    if (self.hold.armed && !scanVote_IsWithinScan()) {
         scanVote_PushRing(STEP_EV_HOLD_OVER);
     } else {
         scanHold_TryResume();
