@@ -739,15 +739,16 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
 }
 
+void ownFrames(Personality& pages) {
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    pages.set(channel_reportTo, SIM_DMR_DIRECT, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 1);
+    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+    pages.set(reportTriggers_emergency, 0, 0, 1);
+}
+
 TEST(Position, InOwnFramesAllOnADmrChannelHearOfSomebodyInNeedAndOfASentence) {
-    const auto ownFrames = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-        pages.set(channel_reportTo, SIM_DMR_DIRECT, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
-        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 1);
-        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
-        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-    };
     const auto callsForHelp = [](ScriptedRadio&) {
         sim_RunUntil(15'000);
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
@@ -760,6 +761,27 @@ TEST(Position, InOwnFramesAllOnADmrChannelHearOfSomebodyInNeedAndOfASentence) {
         EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "84 2001 47.5000 8.2500; ");
     };
     sim_Fleet({tracking(callsForHelp, ownFrames), tracking(dispatcher, ownFrames)});
+}
+
+TEST(Position, AnAcknowledgedSentenceOnDmrHoldsUpNoReport) {
+    constexpr uint32_t ASKS_MS = 8000, REPORTS_MS = 10'000, ENDS_MS = 13'000;
+    const auto acknowledged = [](Personality& pages) {
+        ownFrames(pages);
+        pages.set(gps_identity, 0, "00002001");
+        pages.set(gps_acknowledged, 0, 0, 1);
+    };
+    const auto dispatcher = [](ScriptedRadio& port) {
+        sim_RunUntil(ASKS_MS);
+        port.send("a0520600002002GPGGA");
+        EXPECT_NE(writtenUntil(port, REPORTS_MS).find("4730.0000,N"), std::string::npos);
+        EXPECT_EQ(reportsIn(writtenUntil(port, ENDS_MS)), "80 2002 47.5000 8.2600; ");
+    };
+    sim_Fleet({tracking(dispatcher, acknowledged),
+               tracking([](ScriptedRadio&) { sim_RunUntil(ENDS_MS); },
+                        [=](Personality& pages) {
+                            acknowledged(pages);
+                            pages.set(reportTriggers_everySeconds, 0, 0, 10);
+                        })});
 }
 
 // First the loss of the fix, on DMR until nobody may answer any more; then a call for help.

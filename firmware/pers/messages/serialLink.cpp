@@ -20,12 +20,14 @@
 #include "pers/messages/messageArrival.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
+#include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/links.h"
 #include "settings/position.h"
 #include "settings/profiles.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 
 namespace {
@@ -83,7 +85,13 @@ constinit struct {
     SoftTimer* delay;
 } self{};
 
-bool isOnDmr() { return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE; }
+bool isOnDmr() {
+    uint16_t profile;
+    if (pers_CurrentServiceKind() == SERVICE_NONE && pers_GetSelectedItem(&profile)) {
+        return dbGet_IsDmrProfile(profile);  // a sentence that somebody has asked for
+    }
+    return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE;
+}
 
 // --- Sending
 
