@@ -33,6 +33,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/scanScene.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -782,6 +783,32 @@ TEST(Position, AnAcknowledgedSentenceOnDmrHoldsUpNoReport) {
                             acknowledged(pages);
                             pages.set(reportTriggers_everySeconds, 0, 0, 10);
                         })});
+}
+
+TEST(Position, WhoeverPressesPttAsNobodyOnDmrAcknowledgesAReportIsHeard) {
+    constexpr uint32_t DIALS_MS = 10'900, TALKS_MS = 12'200, HEARD_MS = 13'500, ENDS_MS = 15'000;
+    const auto reportsToNobody = [](Personality& pages) {
+        ownFrames(pages);
+        pages.set(gps_identity, 0, "00002009");
+        pages.set(gps_acknowledged, 0, 0, 1);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    };
+    const auto listens = [=](bool hears) {
+        const auto run = [=](ScriptedRadio&) { EXPECT_EQ(simDmr_HearsAt(HEARD_MS), hears); };
+        return tracking(run, ownFrames);
+    };
+    for (const bool callsOne : {false, true}) {
+        SCOPED_TRACE(callsOne);
+        const auto talks = [=](ScriptedRadio&) {
+            if (callsOne) {
+                SimApplication app;
+                sim_RunUntil(DIALS_MS);
+                app.dial("dmr-unit:2002");
+            }
+            simDmr_Talk(TALKS_MS, ENDS_MS);
+        };
+        sim_Fleet({tracking(talks, reportsToNobody), listens(true), listens(!callsOne)});
+    }
 }
 
 // First the loss of the fix, on DMR until nobody may answer any more; then a call for help.

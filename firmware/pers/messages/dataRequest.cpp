@@ -91,7 +91,8 @@ void tellNoChannel(void* data) {
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
     if (pers_IsReceivedCall(newcomer)) osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
     const bool mayEnd = pers_IsMessage(pers_CurrentServiceKind());
-    const bool isUsers = pers_IsChannelChoice(newcomer) || pers_IsOwnCall(newcomer);
+    const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
+    const bool isUsers = pers_IsChannelChoice(newcomer) || pers_IsOwnCall(newcomer) || isSpeech;
     if (mayEnd && isUsers) return pers_ArbitrateForMessage(newcomer);
     return ARBITRATE_WAIT;
 }
