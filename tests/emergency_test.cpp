@@ -1139,6 +1139,67 @@ TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
     });
 }
 
+TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
+    constexpr SceneChannel MDC1200{11};
+    constexpr struct {
+        uint32_t monitorSeconds, overs, pauseMs;
+    } rows[] = {{5, 30, 20'000}, {0, 1, 70'000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.monitorSeconds);
+        const auto quiet = [&](Personality& pages) {
+            constexpr uint16_t MDC1200_PROFILE = 4;
+            pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
+            pages.set(profile_monitorSeconds, MDC1200_PROFILE, 0, row.monitorSeconds);
+            pages.set(profile_monitorTimerRestarts, MDC1200_PROFILE, 0, 0);
+        };
+        onRadio(quiet, [&] {
+            SimController().ask("g040001", 1000);
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(5000);
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(5000);
+            for (uint32_t over = 0; over < row.overs; over++) {
+                scene_Carrier(MDC1200);
+                sim_RunFor(5000);
+                scene_Silence(MDC1200);
+                sim_RunFor(row.pauseMs);
+            }
+            scene_Carrier(MDC1200);
+            sim_RunFor(500);
+            EXPECT_FALSE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+        });
+    }
+}
+
+// There the channel's tone (CTCSS) opens for him.
+TEST(Emergency, WhoeverIsCalledAloneHearsNoStrangersWhereHisChannelIsNotQuiet) {
+    constexpr const char* CHANNEL = "g010005";
+    const auto withTone = [](Personality& pages) {
+        constexpr uint16_t HELP = 1;
+        pages.set(storedCall_digitsB, HELP, 3, 4);
+        pages.set(storedCall_digitsB, HELP, 4, 6);
+        for (const ParamField field : {channel_receiveToneKind, channel_transmitToneKind,
+                                       channel_receiveTone, channel_transmitTone})
+            pages.set(field, SELECTIVE, 0, 1);
+    };
+    const auto victim = [&] {
+        SimController port;
+        startOn(port, CHANNEL);
+        port.ask("f20", 5000);
+        port.ask("f22");
+    };
+    const auto colleague = [&] {
+        SimController port;
+        startOn(port, CHANNEL);
+        sim_RunUntil(12'000);
+        EXPECT_NE(simPanel_Text().find("Answer"), std::string::npos) << simPanel_Text();
+        scene_Carrier(SELECTIVE);
+        sim_RunFor(1000);
+        EXPECT_FALSE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+    };
+    sim_Fleet({{victim, withTone}, {colleague, withTone}});
+}
+
 TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
     constexpr struct {
         const char* channel;

@@ -129,7 +129,7 @@ void rxCall_Present(CallType callType) {
     if (call().callKind == RECEIVED_CALL && opensByItself()) {
         beginConversation();
     } else if (call().phase == SIGNALLING_SELCALL && call().isEmergency()) {
-        chanLevel_Open(MONITOR_FOR_CALL);  // its microphone opens though nobody answers
+        chanLevel_OpenForHelp(call().profile);  // though nobody answers
     }
     tellDmr();
 }

@@ -227,9 +227,7 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     if (isAlarm) {
         tellScan(CP_MSG_SCAN_CALL_BEGINS);
         baseLib_TimeoutArm(&self.scanStays, SCAN_STAYS_MS);
-    }
-    if (isAlarm && paramDb_ReadField(profile_quietUntilCalled, call.profile)) {
-        chanLevel_Open(MONITOR_FOR_CALL);  // the caller's microphone opens behind it
+        chanLevel_OpenForHelp(call.profile);
     }
     if (isMdc && (eventKind == SIGNALLING_KILL || eventKind == SIGNALLING_REVIVE)) {
         remoteKill_OnCommand(call);

@@ -14,7 +14,6 @@
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "settings/calls.h"
-#include "settings/profiles.h"
 
 namespace {
 
@@ -59,9 +58,8 @@ void emergencyExit_Announce() {
 // Colleagues who have heard him may still answer, also on a channel that is quiet until called.
 void emergencyExit_ListenOn() {
     uint16_t profile;
-    const bool isQuiet =
-        pers_GetSelectedItem(&profile) && paramDb_ReadField(profile_quietUntilCalled, profile);
-    if (isQuiet && emergency_GetKind() == EMERGENCY_KIND_SHOWN) chanLevel_Open(MONITOR_FOR_CALL);
+    if (pers_GetSelectedItem(&profile) && emergency_GetKind() == EMERGENCY_KIND_SHOWN)
+        chanLevel_OpenForHelp(profile);
 }
 
 void emergencyExit_Finish() {

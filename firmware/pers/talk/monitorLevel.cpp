@@ -5,6 +5,7 @@
 
 #include "cp/channel/signallingMode.h"
 #include "cp/speaker/rxUnmute.h"
+#include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelUsers.h"
@@ -38,8 +39,8 @@ enum ChannelLevelState : uint8_t {
 constexpr uint32_t LONGEST_DATA_MS = 3000;
 
 // Whoever has called for help opens his microphone later, several times, and listens in between:
-// for longer than others pause in a conversation.
-constexpr uint32_t SHORTEST_FOR_HELP_MS = 60'000;
+// for longer than others pause in a conversation. Strangers may talk on that channel all day.
+constexpr uint32_t SHORTEST_FOR_HELP_MS = 60'000, LONGEST_FOR_HELP_MS = 600'000;
 
 enum Hearing : uint8_t { HEARING_UNKNOWN, HEARING_ON, HEARING_OFF };
 
@@ -51,8 +52,8 @@ constinit struct {
     ChannelLevelState state;
     uint32_t level;
     bool evaluated;
-    uint8_t users;   // MonitorUser, added up
-    bool isForHelp;  // somebody needs it, and mustn't be missed
+    uint8_t users;         // MonitorUser, added up
+    uint64_t helpUntilMs;  // till then somebody may need it, and mustn't be missed
     Hearing hearing;
 
     SoftTimer* timer;
@@ -89,22 +90,28 @@ void chanLevel_OnTimer() {
 void chanLevel_OnTimerFn() { osMsg_Call<chanLevel_OnTimer>(TASK_ID_PERS); }
 
 void loadTimerSettings(uint16_t profile) {
-    self.timerRestarts = self.isForHelp || flag(profile_monitorTimerRestarts, profile);
+    self.timerRestarts = flag(profile_monitorTimerRestarts, profile);
     self.periodMs = paramDb_ReadField(profile_monitorSeconds, profile) * 1000;
-    if (self.isForHelp && self.periodMs != 0)
-        self.periodMs = std::max(self.periodMs, SHORTEST_FOR_HELP_MS);
 }
 
-void startTimer() {
-    if (self.periodMs == 0) return;
-    if (!self.timer) self.timer = osTimer_CreateFunction(chanLevel_OnTimerFn);
-    self.remainingMs = 0;
-    osTimer_Start(self.timer, self.periodMs);
-    if (self.hearing == HEARING_ON || pers_IsChannelBusy()) chanLevel_Suspend();
+bool isForHelp() { return osClock_Milliseconds() < self.helpUntilMs; }
+uint32_t periodMs() {
+    const bool endsByUser = self.periodMs == 0 && callFlag_IsActive();
+    if (!isForHelp() || endsByUser) return self.periodMs;
+    return std::max(self.periodMs, SHORTEST_FOR_HELP_MS);
 }
+
 void stopTimer() {
     self.remainingMs = 0;
     if (self.timer) osTimer_Delete(&self.timer);
+}
+void startTimer() {
+    const uint32_t ms = periodMs();
+    if (ms == 0) return stopTimer();
+    if (!self.timer) self.timer = osTimer_CreateFunction(chanLevel_OnTimerFn);
+    self.remainingMs = 0;
+    osTimer_Start(self.timer, ms);
+    if (self.hearing == HEARING_ON || pers_IsChannelBusy()) chanLevel_Suspend();
 }
 
 // --- The level
@@ -225,7 +232,7 @@ void chanLevel_Evaluate(uint16_t profile) {
 void chanLevel_Apply(uint16_t profile) {
     if (!self.evaluated) chanLevel_Evaluate(profile);
     loadTimerSettings(profile);
-    if (isTimed(self.state)) self.periodMs != 0 ? startTimer() : stopTimer();
+    if (isTimed(self.state)) startTimer();
     const bool opens = flag(profile_opensSquelch, profile) && !linkSlot_IsModeFlagSet();
     chanLevel_Step(opens ? MONITOR_PROFILE_OPENS : MONITOR_PROFILE_CLOSES);
 }
@@ -294,24 +301,28 @@ void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
     }
     setLevel(level);
     if (event == MONITOR_END_TIMED) self.users = 0;
-    self.isForHelp &= isTimed(self.state);
+    if (!isTimed(self.state)) self.helpUntilMs = 0;
 }
 
 void chanLevel_Open(MonitorUser user) {
     self.users |= user;
     const bool isAnyInNeed = pers_AreBothFlagsSet() || emergencyTurn_AreOthersInNeed();
-    self.isForHelp |= user == MONITOR_FOR_CALL && isAnyInNeed;
+    if (user == MONITOR_FOR_CALL && isAnyInNeed)
+        self.helpUntilMs = osClock_Milliseconds() + LONGEST_FOR_HELP_MS;
     chanLevel_Step(MONITOR_TIMED);
+}
+void chanLevel_OpenForHelp(uint16_t profile) {
+    if (flag(profile_quietUntilCalled, profile)) chanLevel_Open(MONITOR_FOR_CALL);
 }
 void chanLevel_Close(MonitorUser user, bool indicate) {
     self.users &= ~user;
     // Whoever needs help talks on, whatever has become of his call.
-    if (self.users != 0 || self.isForHelp) return;
+    if (self.users != 0 || isForHelp()) return;
     if (user == MONITOR_FOR_CALL) chanLevel_Step(MONITOR_END_HELD);
     chanLevel_Step(MONITOR_END_TIMED, false, indicate);
 }
 bool chanLevel_IsOpenFor(MonitorUser user) { return self.users & user; }
-bool chanLevel_IsOpenForHelp() { return self.isForHelp; }
+bool chanLevel_IsOpenForHelp() { return isForHelp(); }
 bool chanLevel_OpenForTalkKey() {
     if (chanLevel_IsTimed()) return false;
     chanLevel_Open(MONITOR_FOR_CALL);
@@ -354,8 +365,8 @@ void chanLevel_Resume() {
     if (!self.timer || self.remainingMs == 0) return;
     if (self.hearing == HEARING_ON || pers_IsChannelBusy()) return;
     const uint32_t remainingMs = std::exchange(self.remainingMs, 0);
-    const bool restarts = self.timerRestarts && !self.isData;
-    osTimer_Start(self.timer, restarts ? self.periodMs : remainingMs);
+    const bool restarts = (self.timerRestarts || isForHelp()) && !self.isData;
+    osTimer_Start(self.timer, restarts ? std::max(periodMs(), remainingMs) : remainingMs);
 }
 void chanLevel_OnData() { self.isData = !speaks(); }
 
