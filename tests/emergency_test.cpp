@@ -1200,6 +1200,27 @@ TEST(Emergency, WhoeverIsCalledAloneHearsNoStrangersWhereHisChannelIsNotQuiet) {
     sim_Fleet({{victim, withTone}, {colleague, withTone}});
 }
 
+// Else his colleagues' alarm tone would go on over what he says right behind his call.
+TEST(Emergency, SaysWhoTalksAlsoOnAChannelOfItsOwn) {
+    constexpr uint16_t MDC1200 = 11;
+    const auto onOwnChannel = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, MDC1200});
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g010001");
+        port.ask("f20", 3000);
+        buttons_Talk(true);
+        sim_RunFor(3000);
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g040001");
+        sim_RunFor(5000);
+        const std::string told = port.heard();
+        EXPECT_TRUE(told.ends_with("r2E607D1")) << told;
+    };
+    sim_Fleet({{victim, onOwnChannel}, {colleague}});
+}
+
 TEST(Emergency, IsCalledAgainSoonWhereOthersHaveTalkedMeanwhile) {
     constexpr struct {
         const char* channel;

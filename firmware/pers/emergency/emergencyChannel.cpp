@@ -18,6 +18,7 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/records/radioStatus.h"
+#include "pers/talk/shortTx.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/stateTable.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -173,6 +174,7 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestA
 void emergencyChannel_Apply(ChannelEntry channel) {
     const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
     osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .isShown = isShown});
+    auxTx_LoadChannel(dbGet_ProfileOfEntry(channel));
     if (dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL &&
         persona_LevelOfWord(channel, SERVICE_WORD_EMERGENCY) != CALL_LEVEL_NONE) {
         persona_SetOverrideWord(SERVICE_WORD_EMERGENCY);

@@ -9,6 +9,7 @@
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/messages/sendJob.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/shortTx.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/volumeLevel.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -56,15 +57,16 @@ void emergencyExit_Announce() {
 }
 
 // Colleagues who have heard him may still answer, also on a channel that is quiet until called.
-void emergencyExit_ListenOn() {
+void emergencyExit_ReturnToChannel() {
     uint16_t profile;
-    if (pers_GetSelectedItem(&profile) && emergency_GetKind() == EMERGENCY_KIND_SHOWN)
-        chanLevel_OpenForHelp(profile);
+    if (!pers_GetSelectedItem(&profile)) return;
+    auxTx_LoadChannel(profile);
+    if (emergency_GetKind() == EMERGENCY_KIND_SHOWN) chanLevel_OpenForHelp(profile);
 }
 
 void emergencyExit_Finish() {
     osMsg_Send(TASK_ID_CP, DmrFlags{});
-    emergencyExit_ListenOn();
+    emergencyExit_ReturnToChannel();
     if (emergency_Setting(emergency_endsWith) == EMERGENCY_ENDS_WITH_LOUDEST) {
         pers_BeLoudestUntilTurned();
     }

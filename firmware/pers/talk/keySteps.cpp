@@ -2,7 +2,9 @@
 
 #include "gps/receiver/gpsFix.h"
 #include "gps/reports/posReport.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
+#include "pers/emergency/emergency.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/messages/alertSend.h"
 #include "pers/talk/burstGate.h"
@@ -72,7 +74,9 @@ bool sendShortTransmission() {
 }
 
 bool sendAlert(bool behindSpeech) {
-    return alertReq_Send(self.request->key, behindSpeech, &self.awaited, linkSlot_TalkChannel());
+    ChannelEntry channel = pers_CurrentServiceTarget();  // an emergency may have one of its own
+    if (!pers_AreBothFlagsSet()) channel = linkSlot_TalkChannel();
+    return alertReq_Send(self.request->key, behindSpeech, &self.awaited, channel);
 }
 bool sendAlertBefore() { return !self.request->skipsSteps && sendAlert(false); }
 bool sendAlertBehind() { return sendAlert(true); }
