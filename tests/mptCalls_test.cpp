@@ -772,6 +772,31 @@ TEST(MptCalls, AKeyThatIsPressedAsACallEndsDoesntTalkInTheNextOne) {
                  }});
 }
 
+// The radio still says goodbye to the site.
+TEST(MptCalls, WhoeverPressesPttRightBehindEndTalksInTheNextCall) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        size_t calls = 0;
+        for (const uint32_t afterMs : {20, 80, 140}) {
+            SCOPED_TRACE(afterMs);
+            radio.dial("90");
+            radio.listen(2000);
+            radio.send("86");
+            sim_RunFor(afterMs);
+            panel_Do("talk on");
+            radio.listen(1500);
+            calls += 2;
+            EXPECT_EQ(site.timesPrinted("< RQS"), calls);
+            panel_Do("talk off");
+            radio.listen(200);
+            radio.send("86");
+            radio.listen(2000);
+        }
+    };
+    sim_MptFleet(site, {part});
+}
+
 // His radio takes that for the pause in which the call ends. The other one talks on.
 TEST(MptCalls, ACallerInADeadSpotAtTheTimeLimitStaysInHisGroupsCall) {
     const SimSite site("mpt");

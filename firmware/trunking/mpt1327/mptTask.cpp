@@ -184,9 +184,13 @@ void onHook(const TaskEvent& takesPart) {
     if (phase().onHook) phase().onHook();
 }
 
-// The call may have ended meanwhile. Nobody would tell of the key's release before the next one.
+// The call may have ended meanwhile. Nobody would tell of the key's release before the next one,
+// which the user begins with it if he still holds it.
 void onKey(const TaskEvent& key) {
-    if (mpt_GetCallPhase() != MPT_PHASE_PAYLOAD) return;
+    if (mpt_GetCallPhase() != MPT_PHASE_PAYLOAD) {
+        if (key.value == TRUNK_KEY_DOWN) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+        return;
+    }
     setModeFlag(HUNT_MODE_KEY_PRESSED, key.value == TRUNK_KEY_DOWN);
     mpt_UpdateTransmitState();
 }
