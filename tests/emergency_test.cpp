@@ -1143,14 +1143,17 @@ TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
     constexpr SceneChannel MDC1200{11};
     constexpr struct {
         uint32_t monitorSeconds, overs, pauseMs;
-    } rows[] = {{5, 30, 20'000}, {0, 1, 70'000}};
+        bool wasElsewhere;  // it had a channel of its own
+    } rows[] = {{5, 30, 20'000, false}, {0, 1, 70'000, false}, {5, 0, 0, true}};
     for (const auto& row : rows) {
-        SCOPED_TRACE(row.monitorSeconds);
+        SCOPED_TRACE(testing::Message() << row.monitorSeconds << " " << row.wasElsewhere);
         const auto quiet = [&](Personality& pages) {
             constexpr uint16_t MDC1200_PROFILE = 4;
             pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
             pages.set(profile_monitorSeconds, MDC1200_PROFILE, 0, row.monitorSeconds);
             pages.set(profile_monitorTimerRestarts, MDC1200_PROFILE, 0, 0);
+            pages.set(emergency_ownChannel, 0, 0, row.wasElsewhere);
+            pages.set(emergency_channel, 0, 0, SIMPLEX);
         };
         onRadio(quiet, [&] {
             SimController().ask("g040001", 1000);

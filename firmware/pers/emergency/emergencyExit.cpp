@@ -3,6 +3,7 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/otherCalls.h"
 #include "pers/calls/serviceWords.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/core/everyMode.h"
 #include "pers/emergency/emergencyChannel.h"
@@ -61,7 +62,8 @@ void emergencyExit_ReturnToChannel() {
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) return;
     auxTx_LoadChannel(profile);
-    if (emergency_GetKind() == EMERGENCY_KIND_SHOWN) chanLevel_OpenForHelp(profile);
+    const bool isThere = emergency_Record().channel == pers_GetLastUserTarget();
+    if (isThere && emergency_GetKind() == EMERGENCY_KIND_SHOWN) chanLevel_OpenForHelp(profile);
 }
 
 void emergencyExit_Finish() {
