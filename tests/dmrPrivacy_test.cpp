@@ -14,6 +14,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/simSite.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -155,6 +156,20 @@ TEST(DmrPrivacy, WhoeverTalksOrChoosesSomebodyAmidSpeechHearsTheRestOfIt) {
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, withKey(7)),
                    simDmr_Radio(SIM_DMR_DIRECT, listens, withKey(7))});
     }
+}
+
+TEST(DmrPrivacy, WhoeverHasTalkedOverSomebodyBehindARepeaterHearsTheRestOfHisSpeech) {
+    constexpr uint32_t ENDS_MS = 12'000;
+    const SimSite repeater("repeater");
+    const auto talks = [](uint32_t fromMs, uint32_t untilMs) {
+        return [=] {
+            ASSERT_TRUE(takeKeys());
+            simDmr_Talk(fromMs, untilMs);
+            EXPECT_TRUE(untilMs == ENDS_MS || simDmr_HearsAt(ENDS_MS - 500)) << audioPage_Text();
+        };
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, talks(3000, ENDS_MS), withKey(7)),
+               simDmr_Radio(SIM_DMR_REPEATER, talks(5300, 7650), withKey(7))});
 }
 
 TEST(DmrPrivacy, WhoeverCallsForHelpIsHeardAlsoByThoseWhoHearNoClearSpeech) {

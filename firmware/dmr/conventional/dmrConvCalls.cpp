@@ -228,11 +228,12 @@ void onHeard(const Heard& heard) {
     // The talker of a call that has ended may go on in the next one.
     const bool isNewOver =
         before != OURS || self.talker != talkerBefore || self.audible != wasAudible;
+    // The radio's own speech has ended that side, even where the same talker goes on behind it.
+    if (self.state == OURS && heard.encrypted && self.hasSpeechKey) dmrConv_PrivacyGoesOn();
     if (self.state == OURS && isNewOver) {
         dmrConv_StopHangTimer();
         const bool inNeed = heard.priority == DMR_PRIORITY_EMERGENCY || dmrConv_IsEmergency();
         setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear(inNeed));
-        if (heard.encrypted && self.hasSpeechKey) dmrConv_PrivacyGoesOn();
         if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
     } else if ((self.state == OUR_HANG || self.state == OTHERS_HANG) && !hung) {
         if (self.state == OUR_HANG) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
