@@ -1175,12 +1175,14 @@ TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
 }
 
 // There the channel's tone (CTCSS) opens for him.
-TEST(Emergency, WhoeverIsCalledAloneHearsNoStrangersWhereHisChannelIsNotQuiet) {
+TEST(Emergency, LetsNobodyHearStrangersWhereTheChannelIsNotQuiet) {
     constexpr const char* CHANNEL = "g010005";
-    const auto withTone = [](Personality& pages) {
-        constexpr uint16_t HELP = 1;
-        pages.set(storedCall_digitsB, HELP, 3, 4);
-        pages.set(storedCall_digitsB, HELP, 4, 6);
+    bool callsOneAlone = true;
+    const auto withTone = [&](Personality& pages) {
+        constexpr uint16_t HELP = 1, SELECTIVE_PROFILE = 2;
+        if (callsOneAlone) pages.set(storedCall_digitsB, HELP, 3, 4);
+        if (callsOneAlone) pages.set(storedCall_digitsB, HELP, 4, 6);
+        pages.set(profile_monitorSeconds, SELECTIVE_PROFILE, 0, 5);
         for (const ParamField field : {channel_receiveToneKind, channel_transmitToneKind,
                                        channel_receiveTone, channel_transmitTone})
             pages.set(field, SELECTIVE, 0, 1);
@@ -1194,12 +1196,14 @@ TEST(Emergency, WhoeverIsCalledAloneHearsNoStrangersWhereHisChannelIsNotQuiet) {
     const auto colleague = [&] {
         SimController port;
         startOn(port, CHANNEL);
-        sim_RunUntil(12'000);
-        EXPECT_NE(simPanel_Text().find("Answer"), std::string::npos) << simPanel_Text();
+        sim_RunUntil(20'000);
+        EXPECT_EQ(simPanel_Text().ends_with("Answer"), callsOneAlone) << simPanel_Text();
         scene_Carrier(SELECTIVE);
         sim_RunFor(1000);
         EXPECT_FALSE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
     };
+    sim_Fleet({{victim, withTone}, {colleague, withTone}});
+    callsOneAlone = false;
     sim_Fleet({{victim, withTone}, {colleague, withTone}});
 }
 

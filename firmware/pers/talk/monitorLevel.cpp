@@ -306,8 +306,9 @@ void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
 
 void chanLevel_Open(MonitorUser user) {
     self.users |= user;
+    const bool isQuiet = flag(profile_quietUntilCalled, chanLevel_CurrentPersonality());
     const bool isAnyInNeed = pers_AreBothFlagsSet() || emergencyTurn_AreOthersInNeed();
-    if (user == MONITOR_FOR_CALL && isAnyInNeed)
+    if (user == MONITOR_FOR_CALL && isQuiet && isAnyInNeed)
         self.helpUntilMs = osClock_Milliseconds() + LONGEST_FOR_HELP_MS;
     chanLevel_Step(MONITOR_TIMED);
 }
@@ -316,8 +317,8 @@ void chanLevel_OpenForHelp(uint16_t profile) {
 }
 void chanLevel_Close(MonitorUser user, bool indicate) {
     self.users &= ~user;
-    // Whoever needs help talks on, whatever has become of his call.
-    if (self.users != 0 || isForHelp()) return;
+    if (self.users != 0) return;
+    if (isForHelp()) return startTimer();  // he talks on, whatever has become of his call
     if (user == MONITOR_FOR_CALL) chanLevel_Step(MONITOR_END_HELD);
     chanLevel_Step(MONITOR_END_TIMED, false, indicate);
 }
