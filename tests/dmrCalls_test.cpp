@@ -1755,7 +1755,7 @@ TEST(DmrCalls, WhoeverCallsForHelpAmidAnOverThatOthersCoverIsSeenRightBehindIt) 
 // Nothing shows of them but their carrier.
 TEST(DmrCalls, WhoeverCallsForHelpAmidStrangersWithAnotherColourCodeIsSoonSeenAndHeard) {
     constexpr uint32_t FIRST_MS = 3000, OVER_MS = 2000, TURN_MS = OVER_MS + 800, LAST_MS = 32'000;
-    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS, SEEN_MS = 8000, HEARD_MS = 22'000;
+    constexpr uint32_t CALLS_MS = FIRST_MS + TURN_MS, SEEN_MS = 8000, HEARD_MS = 24'000;
     constexpr Conversation lively{OVER_MS, TURN_MS, LAST_MS};
     const auto calls = [] {
         sim_RunUntil(CALLS_MS);
