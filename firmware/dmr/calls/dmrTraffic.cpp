@@ -32,16 +32,13 @@
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntReports.h"
 #include "trunking/system/huntTrace.h"
+#include "trunking/system/silenceLimit.h"
 #include "trunking/system/terminalEvents.h"
 
 namespace {
 
 constexpr uint32_t TICK_MS = 1000;
-constexpr uint32_t WARNING_S = 3;  // before the transmit time is up
-// A site ends each call in which nobody talks for some seconds, also one for help. Hardly any waits
-// for less. Whoever has been answered has been heard. A single call, in which the user talks as in
-// any other, is over then: it would ring at his colleagues again and again.
-constexpr uint32_t SITE_LIMIT_MS = 4000;
+constexpr uint32_t WARNING_S = 3;          // before the transmit time is up
 constexpr uint32_t TALKER_HEARD_MS = 500;  // his next superframe begins within 0.36 s
 
 enum Membership : uint8_t {
@@ -650,10 +647,11 @@ void dmrTch_StopReceiving() {
 }
 
 void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
-    const uint64_t nowMs = osClock_Milliseconds();
-    const bool isQuiet =
-        listens() && nowMs - self.call.unansweredFromMs.value_or(nowMs) >= SITE_LIMIT_MS;
-    self.call.end.isForSilence = isQuiet && reason == TERM_CLEAR_NORMAL && hunt_EmergenciesRepeat();
+    // A single call for help, in which the user talks as in any other, is over then: it would ring
+    // at his colleagues again and again.
+    self.call.end.isForSilence = listens() && reason == TERM_CLEAR_NORMAL &&
+                                 hunt_EmergenciesRepeat() &&
+                                 silenceLimit_MayBeOver(self.call.unansweredFromMs);
     noteSiteEndedCall();
     if (nextChannel != 0) self.call.end.nextChannel = nextChannel;
     giveReason(reason);

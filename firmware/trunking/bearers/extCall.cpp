@@ -18,6 +18,7 @@
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntTrace.h"
+#include "trunking/system/silenceLimit.h"
 
 namespace {
 
@@ -451,13 +452,10 @@ void onTalker(const SessionEvent& event) {
 
 // --- A call's end
 
-// A network ends each call in which nobody talks for some seconds, also one for help. Whoever has
-// been answered has been heard. A single call for help is over then, as at a site.
+// A single call for help is over then, as at a site.
 bool wasForSilence() {
-    constexpr uint32_t NETWORK_LIMIT_MS = 4000;  // hardly any waits for less
-    const uint64_t nowMs = osClock_Milliseconds();
     return self.state == EXT_CALL_CONNECTED && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
-           nowMs - self.unansweredFromMs.value_or(nowMs) >= NETWORK_LIMIT_MS;
+           silenceLimit_MayBeOver(self.unansweredFromMs);
 }
 
 void tellEndByReason() {

@@ -29,6 +29,7 @@
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntTrace.h"
+#include "trunking/system/silenceLimit.h"
 
 namespace {
 
@@ -36,7 +37,7 @@ constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
 constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
-constexpr uint32_t SITE_LIMIT_TICKS = 4 * TICKS_PER_SECOND;  // hardly any site waits for less
+constexpr uint32_t SITE_LIMIT_TICKS = SHORTEST_SILENCE_LIMIT_MS * TICKS_PER_SECOND / 1000;
 constexpr uint32_t LONGEST_TAIL_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t RETURN_TICKS = 10 * TICKS_PER_SECOND;        // most pauses are shorter
@@ -259,8 +260,6 @@ TrunkEvent endAtLimit() {
     return mpt_Call().isSpecialEmergency() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
-// A site ends each call in which nobody talks for some seconds, also one for help. Whoever has been
-// answered has been heard.
 TrunkEvent endBySite() {
     const bool isUnheard = !self.call.isAnswered && self.call.listensTicks >= SITE_LIMIT_TICKS;
     return isUnheard ? endAtLimit() : TRUNK_EVENT_CLEARED;
