@@ -708,23 +708,33 @@ TEST(MptCalls, AMemberWhoHasTalkedForTooLongStaysInHisGroupsCall) {
                  [](Personality& pages) { pages.set(hunting_talk, SIM_MPT, 0, 4); });
 }
 
-// He hears the site's carrier before its message, and talked to nobody until he let go.
-TEST(MptCalls, WhoeverPressesPttAsTheSiteEndsAQuietCallTalksInTheNextOne) {
+// He hears the site's carrier before its message, and behind End the radio still says goodbye. He
+// talked to nobody until he let go.
+TEST(MptCalls, WhoeverPressesPttAsACallEndsTalksInTheNextOne) {
+    const struct {
+        bool byUser;
+        uint32_t afterMs;
+    } ends[] = {{false, 40}, {false, 60}, {false, 80}, {true, 20}, {true, 80}, {true, 140}};
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
         size_t calls = 0;
-        for (const uint32_t afterMs : {40, 60, 80}) {
-            SCOPED_TRACE(afterMs);
+        for (const auto& end : ends) {
+            SCOPED_TRACE(&end - ends);
             radio.dial("90");
             radio.listen(2000);
-            site.type("clear");
-            sim_RunFor(afterMs);
+            if (end.byUser) {
+                radio.send("86");
+            } else {
+                site.type("clear");
+            }
+            sim_RunFor(end.afterMs);
             panel_Do("talk on");
             radio.listen(1500);
             calls += 2;
             EXPECT_EQ(site.timesPrinted("< RQS"), calls);
             panel_Do("talk off");
+            radio.listen(200);
             radio.send("86");
             radio.listen(2000);
         }
@@ -770,31 +780,6 @@ TEST(MptCalls, AKeyThatIsPressedAsACallEndsDoesntTalkInTheNextOne) {
                      radio.listen(1500);
                      EXPECT_TRUE(panelSays("rf", "transmitter  off"));
                  }});
-}
-
-// The radio still says goodbye to the site.
-TEST(MptCalls, WhoeverPressesPttRightBehindEndTalksInTheNextCall) {
-    const SimSite site("mpt");
-    const auto part = [&](TrunkedRadio& radio) {
-        ASSERT_TRUE(radio.awaitService());
-        size_t calls = 0;
-        for (const uint32_t afterMs : {20, 80, 140}) {
-            SCOPED_TRACE(afterMs);
-            radio.dial("90");
-            radio.listen(2000);
-            radio.send("86");
-            sim_RunFor(afterMs);
-            panel_Do("talk on");
-            radio.listen(1500);
-            calls += 2;
-            EXPECT_EQ(site.timesPrinted("< RQS"), calls);
-            panel_Do("talk off");
-            radio.listen(200);
-            radio.send("86");
-            radio.listen(2000);
-        }
-    };
-    sim_MptFleet(site, {part});
 }
 
 // His radio takes that for the pause in which the call ends. The other one talks on.

@@ -102,6 +102,15 @@ std::string nuisanceDelete() {
     return std::exchange(deleteAnswer, "");
 }
 
+void callForHelpOnMdc1200(uint32_t ms) {
+    SimController port;
+    sim_StartRadio();
+    sim_RunUntil(2000);
+    port.ask("g040001", 2000);
+    port.ask("f20", ms);
+    port.ask("f22");
+}
+
 void givePriority(Personality& pages, SceneList list) {
     pages.set(scanList_priority1, list, 0, SCAN_LIST_PRIORITY1_FIXED);
     pages.set(scanList_priorityChannel1, list, 0, WITH_CTCSS);
@@ -752,18 +761,10 @@ TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
         sim_RunUntil(130'000);
         EXPECT_GT(visitedIn(3000), 1) << "it is over";
     };
-    const auto callsForHelp = [] {
-        SimController port;
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        port.ask("g040001", 2000);
-        port.ask("f20", 15'000);
-        port.ask("f22");
-    };
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {REGION_A, MDC1200});
     };
-    sim_Fleet({{scans, change}, {callsForHelp}});
+    sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(15'000); }}});
 }
 
 // Whoever needs help opens his microphone later, where the scan then has to come by.
@@ -781,19 +782,11 @@ TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
         sim_RunFor(4000);
         EXPECT_GT(visitedIn(1000), 1);
     };
-    const auto callsForHelp = [] {
-        SimController port;
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        port.ask("g040001", 2000);
-        port.ask("f20", 1000);
-        port.ask("f22");
-    };
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REGION_A, MDC1200});
         scene_SetPriority(pages, LIST_WATCH, REGION_A);
     };
-    sim_Fleet({{scans, change}, {callsForHelp}});
+    sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(1000); }}});
 }
 
 // A whistle may sound like the first tone of a call, but no call follows.
