@@ -22,6 +22,7 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
+    {"161(", "an application whose words aren't UTF-8"},
     {"168(0x11,", "interrupts at random moments, which slow all down that goes before BUSY_BEE"},
     {"170(", "a radio that goes back to its former settings, and starts without any on the way"},
     {"169(", "a bearer that has gone, or was silent as long as the radio was disabled"},
