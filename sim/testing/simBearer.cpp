@@ -142,7 +142,9 @@ SimBearer::SimBearer(const std::string& id, uint16_t port) : client(port + 1), s
 
 SimBearer::~SimBearer() {
     isSilent = true;
-    sim_RunFor(20);  // for what is on its way to it
+    do {
+        sim_RunFor(20);  // for what is on its way to it
+    } while (!self.late.empty());
 }
 
 std::string SimBearer::join() {
