@@ -200,6 +200,25 @@ TEST(Talk, HandsFreeInANoisyCabEndsWithItsTime) {
     }));
 }
 
+TEST(Talk, HandsFreeInANoisyCabAPressedKeyEndsAsItIsReleased) {
+    Personality pages = pages_Default();
+    pages.set(voiceKeying_atStart, 0, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        sim_RunFor(1000);
+        panel_Do("speak on");
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        panel_Do("talk off");
+        sim_RunFor(2000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+        panel_Do("speak off");
+        sim_RunFor(1000);
+        panel_Do("speak on");
+        sim_RunFor(1000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+    }));
+}
+
 TEST(Talk, EndsAlsoWhereItsIdentityWouldTakeMinutes) {
     constexpr uint16_t SELECTIVE = 5, MDC = 11, PROFILES = 5;
     for (const uint16_t channel : {SELECTIVE, MDC}) {

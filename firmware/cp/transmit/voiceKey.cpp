@@ -7,6 +7,7 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
 #include "pers/interface/keyMessages.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/controls.h"
 #include "storage/config/paramDb.h"
@@ -16,6 +17,7 @@ namespace {
 
 constexpr uint16_t LOWEST_LEVEL = 6, HIGHEST_LEVEL = 18;  // the lower, the more sensitive
 constexpr uint32_t REPEAT_MS = 1000;
+constexpr uint32_t KEY_ECHO_MS = 300;
 constexpr int ERROR_OPERATION = 476;
 
 enum DetectorState : uint8_t { DETECTOR_OFF, DETECTOR_LISTENS, DETECTOR_HEARS };
@@ -30,6 +32,7 @@ constinit struct {
     struct {
         bool isEnabled;
         bool isSuspended;
+        uint64_t resumedMs;
         bool knowsRange;
         VoiceLevelRange range;
     } pers;
@@ -183,7 +186,9 @@ void dspDet_Suspend() {
 }
 
 void dspDet_Resume() {
-    if (self.pers.isEnabled && self.pers.isSuspended) tellCp(CP_MSG_VOICE_DETECTOR_START);
+    if (!self.pers.isEnabled || !self.pers.isSuspended) return;
+    self.pers.resumedMs = osClock_Milliseconds();
+    tellCp(CP_MSG_VOICE_DETECTOR_START);
 }
 
 void dspDet_OnLevelRange(const VoiceLevelRange& range) {
@@ -228,6 +233,8 @@ void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
 }
 
 void dspDet_PostIndication(bool speaks) {
+    // What is heard as soon as a key is up is its user's last word, or a noisy cab.
+    if (speaks && osClock_Milliseconds() - self.pers.resumedMs < KEY_ECHO_MS) return;
     pers_PostRequest1c71(
         TransmitKey{.pressed = speaks, .source = TALK_KEY_HEADSET, .secondSwitch = 1});
 }
