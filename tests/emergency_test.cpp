@@ -592,6 +592,19 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
                 ask(EMERGENCY_TOGGLE);
                 EXPECT_EQ(sentIn(23), "Simplex:10 ") << "it stands where it only receives";
             });
+    const auto talksAtHome = [](Personality& pages) {
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
+        pages.set(scanList_talkChannel, LIST_WATCH, 0, SIMPLEX);
+        pages.set(scanList_leavesLanding, LIST_WATCH, 0, 1);
+    };
+    onRadio(talksAtHome, [] {
+        SimController().ask("g010001", 500);
+        scan(LIST_WATCH);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_EQ(sentIn(23), "Simplex:10 ") << "his colleagues are where PTT goes";
+    });
 }
 
 TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {

@@ -162,8 +162,7 @@ void emergencyChannel_Proceed() {
     if (self.phase != PHASE_PROCEEDS) return;
     if (!persScan_IsActive()) return emergencyChannel_RequestActivity();
     await(PHASE_AWAITS_SCAN, GUARD_MS);
-    if (self.scanTarget == NONE) self.scanTarget = persScan_CurrentChannel();
-    if (self.scanTarget == NONE) self.scanTarget = persScan_TalkChannel();
+    if (self.scanTarget == NONE) self.scanTarget = persScan_AnswerChannel();
     emergency_Record().scanList = persScan_ActiveList();
     persScan_RequestChannelReturn(emergency_Record().requester);
 }
