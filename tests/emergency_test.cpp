@@ -1139,16 +1139,36 @@ TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
         constexpr uint16_t MDC1200_PROFILE = 4;
         pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
         pages.set(profile_monitorSeconds, MDC1200_PROFILE, 0, 5);
+        scene_SetMembers(pages, LIST_WATCH, {MDC1200, REPEATER});
     };
-    onRadio(quiet, [] {
-        SimController().ask("g040001", 1000);
+    for (const bool scans : {false, true}) {
+        SCOPED_TRACE(scans);
+        onRadio(quiet, [scans] {
+            SimController().ask(scans ? "g010001" : "g040001", 1000);
+            if (scans) scan(LIST_WATCH);
+            scene_Carrier(MDC1200);
+            sim_RunFor(1000);
+            scene_Silence(MDC1200);
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(5000);
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(20'000);
+            scene_Carrier(MDC1200);
+            sim_RunFor(500);
+            EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+        });
+    }
+}
+
+TEST(Emergency, AmidAScanItMayBeTakenBackBeforeItHasAChannel) {
+    onRadio({}, [] {
+        scan(LIST_WATCH);
+        sim_RunFor(1000);
+        sim_NewErrors();
         ask(EMERGENCY_TOGGLE);
-        sim_RunFor(5000);
         ask(EMERGENCY_TOGGLE);
-        sim_RunFor(20'000);
-        scene_Carrier(MDC1200);
-        sim_RunFor(500);
-        EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+        sim_RunFor(10'000);
+        EXPECT_EQ(sim_NewErrors(), "");
     });
 }
 

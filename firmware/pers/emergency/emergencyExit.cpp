@@ -62,8 +62,13 @@ void emergencyExit_ReturnToChannel() {
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) return;
     auxTx_LoadChannel(profile);
-    const bool isThere = emergency_Record().channel == pers_GetLastUserTarget();
-    if (isThere && emergency_GetKind() == EMERGENCY_KIND_SHOWN) chanLevel_OpenForHelp(profile);
+    const EmergencyRecord& record = emergency_Record();
+    const bool wasOnScan = record.scanList != PARAM_NO_RECORD;
+    const bool isBack = wasOnScan ? emergency_Setting(emergency_ownChannel) != 1
+                                  : record.channel == pers_GetLastUserTarget();
+    if (!isBack || emergency_GetKind() != EMERGENCY_KIND_SHOWN) return;
+    // None, if he has ended it before it had a channel.
+    if (dbGet_FindProfile(record.channel, &profile)) chanLevel_OpenForHelp(profile);
 }
 
 void emergencyExit_Finish() {

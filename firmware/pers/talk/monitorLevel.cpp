@@ -313,7 +313,9 @@ void chanLevel_Open(MonitorUser user) {
     chanLevel_Step(MONITOR_TIMED);
 }
 void chanLevel_OpenForHelp(uint16_t profile) {
-    if (flag(profile_quietUntilCalled, profile)) chanLevel_Open(MONITOR_FOR_CALL);
+    if (!flag(profile_quietUntilCalled, profile)) return;
+    self.helpUntilMs = osClock_Milliseconds() + LONGEST_FOR_HELP_MS;
+    chanLevel_Open(MONITOR_FOR_CALL);
 }
 void chanLevel_Close(MonitorUser user, bool indicate) {
     self.users &= ~user;
