@@ -977,6 +977,25 @@ TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
     });
 }
 
+// The channel that it has checked last needs a call of its own before speech.
+TEST(Vote, WithinAScanIsAnsweredWhereItStands) {
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t inner = SCENE_INNER_LIST | LIST_VOTING;
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, inner});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_START);
+        pages.set(channel_busyLockout, REGION_A, 0, CHANNEL_BUSY_LOCKOUT_OWN_SIGNAL);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        sim_RunFor(2000);
+        scene_Carrier(REGION_A, -70);
+        EXPECT_EQ(heardAfter(5000), "Region A");
+        scene_Silence(REGION_A);
+        sim_RunFor(700);
+        EXPECT_EQ(talk(), "Region A");
+    });
+}
+
 TEST(Scan, TellsWhoAnswersWhereItStands) {
     constexpr uint16_t MDC = 11;
     const auto talksElsewhere = [](Personality& pages) {

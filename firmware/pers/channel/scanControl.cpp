@@ -319,6 +319,15 @@ constexpr ServiceHandlers returnHandlers = {
 
 // --- The scan's place in the list of those who hold the channel
 
+bool answersWhereItStands() {
+    return self.active && self.stopped && scans(self.list) &&
+           paramDb_ReadField(scanList_leavesLanding, self.list) == 0;
+}
+
+ChannelEntry channelOfStart() {
+    return answersWhereItStands() ? self.stopChannel : convScan_LastChecked();
+}
+
 void persScan_OnActive(uint8_t slot, Requester requester) {
     self.active = true;
     self.pendingSlot = ACT_NO_SLOT;
@@ -329,7 +338,7 @@ void persScan_OnActive(uint8_t slot, Requester requester) {
     storeScanChannel();
     chanSel_Invalidate();
     applyChannel(self.talkChannel);
-    if (talksOn(SCAN_LIST_TALK_ON_START)) radioSvc_SetGetterHook(convScan_LastChecked);
+    if (talksOn(SCAN_LIST_TALK_ON_START)) radioSvc_SetGetterHook(channelOfStart);
     forgetCalls();
     const Be16 list = self.list;
     store(PERS_ITEM_SCAN_LIST, &list, sizeof list, 3690);
@@ -442,9 +451,7 @@ bool persScan_IsStopped() { return self.stopped; }
 ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
 ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
 ChannelEntry persScan_AnswerChannel() {
-    const bool answersThere = self.active && self.stopped && scans(self.list) &&
-                              paramDb_ReadField(scanList_leavesLanding, self.list) == 0;
-    return answersThere ? self.stopChannel : self.talkChannel;
+    return answersWhereItStands() ? self.stopChannel : self.talkChannel;
 }
 
 bool persScan_IsListHeld(uint16_t list) {
