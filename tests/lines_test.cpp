@@ -21,6 +21,7 @@
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
@@ -246,6 +247,20 @@ TEST(Lines, FiveOfThemChooseAChannel) {
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
         sim_RunFor(2000);
         EXPECT_EQ(pers_GetUserChannel(), 2);
+
+        hold(SPARE, true, 100);
+        panel_Do("talk on");
+        sim_RunFor(900);
+        EXPECT_EQ(scene_Transmits(), "DCS") << "he speaks where he has turned to";
+        panel_Do("talk off");
+        sim_RunFor(1000);
+        const auto isLoose = [](int times) {
+            while (times-- > 0) hold(SPARE, times % 2 == 0, 100);
+        };
+        isLoose(3);
+        panel_Do("talk on");
+        isLoose(6);
+        EXPECT_TRUE(transmits()) << "he is heard though its contact is loose";
     }));
     pins_SetLevel(pinOf[EMERGENCY], true);  // a channel that doesn't exist
     EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_EQ(rfBlock_OnAir().receives, true); }));

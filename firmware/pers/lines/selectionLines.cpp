@@ -6,6 +6,7 @@
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/lineService.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
 #include "settings/controls.h"
 #include "settings/zones.h"
@@ -22,6 +23,7 @@ constinit struct {
     bool isPending;
     bool isHeld;
     bool isSuspended;
+    bool isAwaited;  // by a talk key
     SoftTimer* steady;
 } self{};
 
@@ -87,7 +89,10 @@ bool apply() {
 }
 
 void applyIfSteady() {
-    if (!osTimer_IsRunning(self.steady)) apply();
+    if (osTimer_IsRunning(self.steady)) return;
+    self.isAwaited = false;
+    apply();
+    osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
 }
 
 // --- Steps along the ring of the zone
@@ -124,7 +129,13 @@ void selLine_OnInput(const InputFunctionEvent&) {
     const uint8_t code = readCode();
     if (code == self.code) return;
     self.code = code;
-    osTimer_Start(self.steady, STEADY_MS);
+    // With a loose contact the code never stands still, and nobody could talk.
+    if (!self.isAwaited) osTimer_Start(self.steady, STEADY_MS);
+}
+
+bool selLine_KeyWaits() {
+    self.isAwaited = self.steady && osTimer_IsRunning(self.steady);
+    return self.isAwaited;
 }
 
 bool selLine_Restart() {

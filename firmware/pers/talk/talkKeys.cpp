@@ -25,6 +25,7 @@
 #include "pers/emergency/emergencyRepeat.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/lines/selectionLines.h"
 #include "pers/messages/sendJob.h"
 #include "pers/records/radioStatus.h"
 #include "pers/talk/keyToAir.h"
@@ -369,7 +370,7 @@ void linkSlot_Request(const TransmitKey& request) {
 
     const bool isFirst = std::ranges::none_of(self.keys, isDown);
     const bool othersTalk = linkSlot_AnyBusy();
-    key.isKept = self.defers || pers_HurryChannelChoice();
+    key.isKept = self.defers || selLine_KeyWaits() || pers_HurryChannelChoice();
     key.pressed = !key.isKept;
     if (isFirst) tellUse(key, KEY_IN_USE);
     if (key.isKept) {
