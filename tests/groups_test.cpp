@@ -106,6 +106,50 @@ TEST_P(AtASite, WhoTalksRightBehindTheSelectorCallsItsGroup) {
     });
 }
 
+TEST_P(AtASite, WhoBrushesTheSelectorAsHeTalksOrIsCalledLosesNoCall) {
+    const Network& network = GetParam();
+    run([&](TrunkedRadio& radio) {
+        radio.listen(2000);
+        panel_Do("talk on");
+        radio.listen(3000);
+        panel_Do("selector 2");
+        radio.listen(2000);
+        EXPECT_FALSE(site.hasPrinted(network.callEnd));
+        panel_Do("talk off");
+        user_Presses("left");
+        radio.listen(2000);
+
+        site.type(network.system == SIM_DMR ? "call 2001" : "call 200");
+        EXPECT_TRUE(shows("Reject  Answer"));
+        radio.listen(2000);
+        panel_Do("selector 1");
+        radio.listen(2000);
+        EXPECT_TRUE(simPanel_Text().ends_with("Reject  Answer")) << simPanel_Text();
+        user_Presses("right");
+        radio.listen(2000);
+        panel_Do("selector 2");
+        radio.listen(2000);
+        EXPECT_TRUE(simPanel_Text().ends_with("End  Menu")) << "as he listens: " << simPanel_Text();
+    });
+}
+
+TEST_P(AtASite, WhoHasntReadATextCanLeaveHisGroupsCallForAnotherGroup) {
+    const Network& network = GetParam();
+    const std::string home(network.home);
+    run([&](TrunkedRadio& radio) {
+        radio.listen(2000);
+        site.type(network.system == SIM_DMR ? "text 2001 Hello" : "text 200 Hello");
+        EXPECT_TRUE(shows("Hello"));
+        site.type("call" + home.substr(home.find(' ')));
+        EXPECT_TRUE(shows("End  Menu"));
+        radio.listen(2000);
+        user_Presses("down");
+        EXPECT_TRUE(shows(network.next));
+        simPanel_Hold("talk", 3000);
+        EXPECT_TRUE(site.hasPrinted(network.nextCall));
+    });
+}
+
 // Another group has just talked, and the display still offers to answer that one.
 TEST_P(AtASite, WhoTalksFromTheListOfGroupsCallsTheOneThatHeSeesThere) {
     const Network& network = GetParam();

@@ -348,7 +348,6 @@ bool onMessage(const PwEvent& event) {
         return true;
     }
     if (!isOperating()) return false;
-    if (message.id == BrowseStep::ID && uiState_IsTrunked()) uiState_LeaveTalkMode();
     if (homeList_HandleMessage(message) || osMsg_Dispatch<commonMessages>(message)) return true;
     return uiState_IsTrunked() ? home_HandleEvent(event) : mmi_HandleHomeEvent(event);
 }

@@ -39,9 +39,13 @@ bool mayStep(ListType list) {
     if (!uiState_IsTrunked()) {
         return !uiState_StartupFlag() && uiState_HomeContent() != CONTENT_EMERGENCY;
     }
-    if (uiState_NoticeB()) return false;  // he may have knocked against the selector
+    // He may have knocked against the selector as he talks, before he answers, or amid a call with
+    // one partner, where the scroll keys do nothing either.
+    const bool keepsCall = uiState_UnitBusy() || uiState_UnitInCall() || uiState_CallScrollOff();
+    if (uiState_NoticeB() || keepsCall) return false;
     const HomeContentCode shown = home_GetContentCode();
-    if (shown == HOME_UNREAD || shown == HOME_OWN_NAME || shown == HOME_NOTICE) return false;
+    const bool isNews = shown == HOME_UNREAD || shown == HOME_OWN_NAME || shown == HOME_NOTICE;
+    if (isNews && uiMode_Is0()) return false;  // a call hides it
     if (list == LIST_TRUNK_ZONES) return names_SideAOffered();
     return list != LIST_TRUNK_GROUPS || names_SideBOffered();
 }
