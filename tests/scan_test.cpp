@@ -884,6 +884,30 @@ TEST(Scan, LosesNoMessageToALookAtItsPriorityChannel) {
     sim_Fleet({{sender, change}, {scanner, change}});
 }
 
+// Nobody answers what somebody else is sent, or where a vehicle is.
+TEST(Scan, StaysOnlyForMessagesToItsUser) {
+    for (const auto& [address, stays] : {std::pair{"2002", true}, {"2009", false}}) {
+        const auto sender = [address = address] {
+            sim_StartRadio();
+            sim_RunUntil(3000);
+            SimController port;
+            port.send(std::string("a322040000") + address + "Hello");
+            sim_RunUntil(6000);
+        };
+        const auto scanner = [stays = stays] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            start(LIST_WATCH);
+            sim_RunUntil(3400);
+            EXPECT_TRUE(persScan_IsStopped());
+            sim_RunUntil(5000);
+            EXPECT_EQ(persScan_IsStopped(), stays);
+            sim_RunUntil(6000);
+        };
+        sim_Fleet({{sender, nullptr}, {scanner, nullptr}});
+    }
+}
+
 TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
     const auto on = [](SceneChannel channel) {
         return [channel](Personality& pages) {

@@ -15,6 +15,7 @@
 #include "cp/signalling/selcallReceive.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/transmit/txCheck.h"
+#include "platform/osClock.h"
 #include "rf/receiver/rxTiming.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
@@ -61,6 +62,8 @@ constinit struct {
         bool wasFound;          // so; else it has come there from talking
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
+        uint64_t sinceMs;
+        bool hasReport;  // a position, or a message for somebody else, which nobody answers
     } stand;
     ScanEntryRef next;  // the talk-back channel that is being tuned to
     ScanEntryRef requested;
@@ -222,6 +225,7 @@ void clearLanding() {
 
 void landOn(const ScanEntryRef& entry) {
     self.stand.landing = entry;
+    self.stand.sinceMs = osClock_Milliseconds();
     self.stand.wasFound = self.stand.isOnLanding = true;
 }
 
@@ -260,11 +264,20 @@ bool isQuiet() {
     return chanMode_DigitalOps()->activity() != DIGITAL_ACTIVITY_OURS;
 }
 
+// Speech that it goes with takes longer.
+bool stoodForReport() {
+    constexpr uint32_t LONGEST_REPORT_MS = 1500;
+    return self.stand.hasReport && osClock_Milliseconds() - self.stand.sinceMs < LONGEST_REPORT_MS;
+}
+
+void convScan_DeferOrPost(ConvScanEvent event);
+
 void convScan_ResumeTimerEvaluate() {
     if (!isScanning() || !isIn(scanStates(SCAN_ON_CHANNEL, SCAN_ON_TALK_BACK))) return;
     if (ctxKind_IsBusy()) return convAdapt_AskAgainAfterTransmission();
     const bool stays = self.talk == TALK_NOW || self.look.isWalking || self.inCall;
     if (stays || !isQuiet()) return;
+    if (stoodForReport() && !self.held) return convScan_DeferOrPost(SCAN_EV_GO_ON);
     const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL
                                  ? self.current == self.stand.landing
                                  : self.next == self.stand.talkBack;
@@ -820,6 +833,12 @@ void convScan_ExtendDwell() {
 
 void convScan_OnMessage() {
     if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
+}
+
+void convScan_OnReport() {
+    if (self.machine.state != SCAN_ON_CHANNEL) return;
+    self.stand.hasReport = true;
+    convScan_ResumeTimerEvaluate();
 }
 
 // The receiver would lose a part of it, and with that the whole message.

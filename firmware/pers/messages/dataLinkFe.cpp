@@ -1,5 +1,6 @@
 #include "pers/messages/dataLinkFe.h"
 
+#include "cp/scan/convScan.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/cpTask.h"
 #include "cp/task/stunKill.h"
@@ -105,7 +106,9 @@ void dataLinkFe_OnFrame(std::span<const uint8_t> frame, MessageOrigin origin) {
     if (!sdl_AssembleFrame(frame, origin.byDmr, &self.arriving)) return;
     const ShortMessage& message = self.arriving.message;
     const AddressMatch match = dataLinkFe_MatchAddress(message.head.address);
-    if (!origin.byDmr && match == ADDRESS_OF_OTHER) {
+    const bool isOfOther = !origin.byDmr && match == ADDRESS_OF_OTHER;
+    if (isOfOther || takerOf(message) != TAKER_USER) osMsg_Call<convScan_OnReport>(TASK_ID_CP);
+    if (isOfOther) {
         return dataReq_OnMessageOfOthers(message.head.size);
     }
     switch (takerOf(message)) {
