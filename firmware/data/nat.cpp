@@ -35,7 +35,7 @@ struct NatRecord {
     NatRecord* next;
     netif* outside;
     bool strict;
-    NatEchoEntry echoes[2];
+    NatEchoEntry echoes[8];  // answers over the air take seconds
     NatEntry tcp[32];
     NatEntry udp[32];
 

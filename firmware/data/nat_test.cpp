@@ -69,6 +69,15 @@ TEST_F(Nat, HidesTheHostsInsideAndFindsThemAgain) {
     }
 }
 
+TEST_F(Nat, WhoPingsEachSecondHearsAnswersThatTakeSeveral) {
+    for (int i = 0; i < 6; i++) inside->receive("ping 10.0.0.9 > 192.0.2.9 7." + std::to_string(i));
+    for (int i = 0; i < 6; i++) {
+        const std::string number = std::to_string(i);
+        outside->receive("pong 192.0.2.9 > 192.0.2.1 7." + number);
+        EXPECT_EQ(inside->heard(), "pong 192.0.2.9 > 10.0.0.9 7." + number + "\n");
+    }
+}
+
 TEST_F(Nat, AForwardHasItsPortForItself) {
     const auto forward = [this](uint16_t port) {
         sim_InNetworkTask([=, this] {
