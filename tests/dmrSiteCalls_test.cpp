@@ -134,20 +134,22 @@ TEST(DmrSiteCalls, AGroupTalks) {
                "00 00 00 00 00 65 00 07 D1 9A 82 40", "2001 disconnects", "P_CLEAR"}));
 }
 
-TEST(DmrSiteCalls, WhoBeginsToTalkAsHisCallIsClearedIsStopped) {
+TEST(DmrSiteCalls, WhoBeginsToTalkAsHisCallIsClearedTalksInTheNextOne) {
     SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {
         radio.dial("*1*101");
         hangUp(radio, 4);
-        simDmr_At(8);
+        EXPECT_EQ(simDmr_WhereAt(6), "37/1 in a call, hears");
+        simDmr_At(9);
     };
-    const auto late = [](TrunkedRadio&) {
+    const auto late = [](TrunkedRadio& radio) {
         simDmr_At(4);
         buttons_Talk(true);
         EXPECT_EQ(simDmr_WhereAt(4.5), "5/2 in a call, talks");
-        EXPECT_EQ(simDmr_WhereAt(6), ON_CONTROL) << "nobody hears him";
+        EXPECT_EQ(simDmr_WhereAt(6), "37/1 in a call, talks");
         buttons_Talk(false);
-        simDmr_At(8);
+        hangUp(radio, 7);
+        simDmr_At(9);
     };
     simDmr_Calls(site, {caller, late});
 }

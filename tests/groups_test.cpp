@@ -106,6 +106,24 @@ TEST_P(AtASite, WhoTalksRightBehindTheSelectorCallsItsGroup) {
     });
 }
 
+TEST_P(AtASite, WhoPressesPttAsTheSiteEndsTheCallIsHeardInTheNextOne) {
+    run([&](TrunkedRadio& radio) {
+        for (const uint32_t laterMs : {0, 30, 60, 90}) {
+            SCOPED_TRACE(laterMs);
+            radio.listen(2000);
+            simPanel_Hold("talk", 1000);
+            radio.listen(2000);
+            site.type("clear");
+            sim_RunFor(laterMs);
+            panel_Do("talk on");
+            radio.listen(2000);
+            EXPECT_TRUE(simPanel_Text().ends_with("End  Menu")) << simPanel_Text();
+            panel_Do("talk off");
+            user_Presses("left");
+        }
+    });
+}
+
 TEST_P(AtASite, WhoBrushesTheSelectorAsHeTalksOrIsCalledLosesNoCall) {
     const Network& network = GetParam();
     run([&](TrunkedRadio& radio) {

@@ -7,6 +7,7 @@
 #include "dmr/calls/dmrCallListeners.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrTraffic.h"
+#include "dmr/calls/dmrTx.h"
 #include "dmr/control/dmrRx.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
@@ -277,7 +278,11 @@ void dmrTch_OnGrant(const DmrGrant& grant) {
     if (outranksCall(grant)) offer(grant);
 }
 
-void dmrTch_OnClear(const DmrClear& clear) { dmrTch_EndCall(TERM_CLEAR_NORMAL, clear.channel); }
+void dmrTch_OnClear(const DmrClear& clear) {
+    const bool isTooLate = dmrTch_Call().isGroupCall && dmrTx_HasJustBegun();
+    if (isTooLate) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+    dmrTch_EndCall(TERM_CLEAR_NORMAL, clear.channel);
+}
 
 void dmrTch_OnAhoy(const DmrAhoy& ahoy) {
     switch (ahoy.serviceKind) {

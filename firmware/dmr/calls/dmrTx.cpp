@@ -15,6 +15,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "dmr/formats/dmrTrace.h"
 #include "dmr/mac/dmrMacRx.h"
+#include "platform/osClock.h"
 #include "rf/synth/rfDirection.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -27,6 +28,7 @@ constinit struct {
     bool receives;
     bool loadsKey;
     Speech speech;
+    uint64_t beganMs;
     DmrLcVoiceUser linkControl;
     std::optional<DmrPrivacyHeader> privacy;
 } self{};
@@ -76,6 +78,7 @@ void dmrTx_StartVoice() {
     }
     traceSent(*speech.linkControl, DMR_TRACE_VOICE_HEADER);
     self.speech = STARTS;
+    self.beganMs = osClock_Milliseconds();
     dmrProc_ReserveSlots(hunt_GetCurrentChannel(), DMR_PROC_VOICE_STARTED);
     dmrMac_StartVoiceTransmit(speech);
 }
@@ -205,6 +208,11 @@ void dmrTx_Start() {
     dmrTch_StopReceiving();
     if (!dmrTch_NeedsPermitTone()) dmrTx_OpenMicrophone();
     dmrTx_StartVoice();
+}
+
+bool dmrTx_HasJustBegun() {
+    constexpr uint32_t NOBODY_HAS_HEARD_MS = 1000;
+    return osClock_Milliseconds() - self.beganMs < NOBODY_HAS_HEARD_MS;
 }
 
 void dmrTx_EndVoice() {

@@ -13,4 +13,6 @@ void dmrTx_PrepareAndStart();
 void dmrTx_Start();  // behind a probe
 void dmrTx_EndVoice();
 
+bool dmrTx_HasJustBegun();  // too late for a call that others were ending
+
 void dmrTx_OpenMicrophone();
