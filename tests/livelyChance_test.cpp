@@ -21,6 +21,7 @@ constexpr unsigned MOST_COLLEAGUES = 3, MOST_IN_NEED = 3, MOST = MOST_COLLEAGUES
 constexpr uint32_t BEGIN_MS = 8000, HELP_MS = 12'000, HELP_SPREAD_MS = 8000, STEP_MS = 20;
 constexpr uint32_t HEARD_MS = 15'000, END_MS = HELP_MS + HELP_SPREAD_MS + HEARD_MS + 3000;
 constexpr uint32_t SPEECH_ENDS_MS = 400, NOTICED_MS = 200, UNDERSTOOD_MS = 1000, REACTION_MS = 500;
+constexpr uint32_t MESSAGE_MS = 200;
 constexpr uint32_t WONDERS_MS = 1500;  // who has heard no answer
 
 struct Place {
@@ -91,7 +92,8 @@ struct Person {
         if (hears()) hearsToMs = now();
         const std::string shown = simPanel_Text();
         if (shown.find("mergency") != std::string::npos) notice("reads " + shown);
-        if (!hears()) {
+        // A message between two words silences the loudspeaker for a moment.
+        if (now() > hearsToMs + MESSAGE_MS) {
             hearsFromMs = 0;
         } else if (hearsFromMs == 0) {
             hearsFromMs = now();
