@@ -649,6 +649,38 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
     });
 }
 
+// Others may have talked over him: all that they know of him is what his microphone says.
+TEST(Emergency, ItsMicrophoneOpensSoonBehindPttWhereItHasntYet) {
+    onRadio(nullptr, [] {
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(2000);
+        buttons_Talk(true);
+        sim_RunFor(1500);
+        scene_Silence(SIMPLEX);
+        buttons_Talk(false);
+        sim_RunFor(500);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+        sim_RunFor(7500);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+    });
+}
+
+// Not only the first colleague wants to answer, and to ask him something.
+TEST(Emergency, ItsMicrophoneLeavesTimeForAnswersBehindPttThatWasHeard) {
+    onRadio(nullptr, [] {
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(3000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        buttons_Talk(true);
+        sim_RunFor(1500);
+        buttons_Talk(false);
+        sim_RunFor(9000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+    });
+}
+
 TEST(Emergency, GoesOnCallingWhenTheRadioRefusesAnotherChannelOrAScan) {
     const std::function<void()> wishes[] = {
         [] { choose(WITH_DCS); },

@@ -46,6 +46,7 @@ enum CycleState : uint8_t {
 constinit struct {
     CycleState state;
     uint32_t cycles;
+    bool isAmidTalk;                   // of others, who may not notice him
     uint8_t user = CHANNEL_USER_NONE;  // of the carrier
     uint8_t stepUser = CHANNEL_USER_NONE;
     bool keyTalks;
@@ -224,6 +225,9 @@ void emergencyCycle_Start() {
     }
     self.state = CYCLE_STARTED;
     self.cycles = 0;
+    // On DMR channels all see his alarm.
+    self.isAmidTalk =
+        !dbGet_IsDmrChannel(emergency_Record().channel) && emergencyTurn_HaveOthersTalked();
     if (EmergencyRecord& record = emergency_Record(); record.wantsAnswer) {
         const bool wasAnswered = std::exchange(record.isAnswered, true);
         tell(wasAnswered ? EMERGENCY_NOTICE_ANSWERED : EMERGENCY_NOTICE_UNANSWERED);
@@ -272,6 +276,10 @@ void emergencyCycle_Resume() {
     }
     if (self.state != CYCLE_PAUSED) return;
     if (emergency_Setting(emergency_endsAfterTalk)) return emergencyCycle_Finish();
+    if (self.cycles == 0 && std::exchange(self.isAmidTalk, false)) {  // he may have been covered
+        self.state = CYCLE_LISTENS;
+        return osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(ANSWER_MS, false));
+    }
     emergencyCycle_EndTransmit(false);
 }
 

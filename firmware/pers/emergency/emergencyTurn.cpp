@@ -59,11 +59,12 @@ constinit struct {
     uint32_t waitedMs;
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own; perhaps still to come
     uint64_t speechMs;  // the end of the latest over, of others or one's own
-    bool converses;     // he has talked since his last call
-    bool talkOnDmr;     // others do
-    uint32_t yieldMs;   // behind others, on an analog channel
-    bool hasSpoken;     // others and their answers come first then
-    Other others[3];    // the latest one first
+    std::optional<uint64_t> othersMs;  // the end of theirs
+    bool converses;                    // he has talked since his last call
+    bool talkOnDmr;                    // others do
+    uint32_t yieldMs;                  // behind others, on an analog channel
+    bool hasSpoken;                    // others and their answers come first then
+    Other others[3];                   // the latest one first
 } self{};
 
 bool isInNeed(const Other& other) {
@@ -139,6 +140,12 @@ bool emergencyTurn_IsBehindRepeater() {
 
 bool emergencyTurn_DoOthersTalk() { return dataMode_IsOn() && (!isOnDmr() || self.talkOnDmr); }
 
+bool emergencyTurn_HaveOthersTalked() {
+    constexpr uint32_t CONVERSE_MS = 5000;
+    return emergencyTurn_DoOthersTalk() ||
+           (self.othersMs && osClock_Milliseconds() - *self.othersMs < CONVERSE_MS);
+}
+
 void emergencyTurn_OnOthersCall(uint32_t caller) {
     auto place = std::ranges::find(self.others, caller, &Other::caller);
     if (place == std::end(self.others)) place--;
@@ -155,6 +162,7 @@ void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
 void emergencyTurn_OnSpeechEnded(bool isOwn) {
     self.converses |= isOwn;
     self.speechMs = osClock_Milliseconds();
+    if (!isOwn) self.othersMs = self.speechMs;
     self.latestMs = std::max(self.latestMs, self.speechMs);
 }
 void emergencyTurn_OnSpeechLost() { self.latestMs = osClock_Milliseconds() + COVERED_MS; }

@@ -19,6 +19,7 @@ bool emergencyTurn_IsBehindRepeater();
 
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
+bool emergencyTurn_HaveOthersTalked();  // within the last seconds: they converse
 
 // From the end of an over to the next call for help, which so many overs have kept waiting before.
 uint32_t emergencyTurn_YieldMs(uint32_t overs);
