@@ -555,6 +555,29 @@ TEST(TrunkedEmergencies, CanBeAnsweredAsSoonAsTheirUserHasLetGoOfPtt) {
     }
 }
 
+TEST(TrunkedEmergencies, AreAnsweredAloudAlsoWhereTheirUsersSpeakerWasSilenced) {
+    constexpr uint32_t ANSWERED_MS = 28'000;
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto callsForHelp = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            osMsg_Send(TASK_ID_PERS,
+                       InputFunctionRequest{.function = INPUT_FN_SILENCE, .active = true});
+            sim_RunUntil(10'000);
+            app.put(INTENT);
+            sim_RunUntil(ANSWERED_MS + 2000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << at.site;
+        };
+        const auto answers = [](TrunkedRadio&) {
+            sim_RunUntil(ANSWERED_MS);
+            panel_Do("key talk down");
+            sim_RunUntil(ANSWERED_MS + 3000);
+        };
+        sim_TrunkedFleet(at.system, {callsForHelp, answers});
+    }
+}
+
 TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
     for (const Sites& at : sites) {
         SimSite site(at.site);

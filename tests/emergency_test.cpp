@@ -649,6 +649,18 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
     });
 }
 
+TEST(Emergency, ItsUserHearsAnswersAlsoIfHisSpeakerWasSilenced) {
+    onRadio(nullptr, [] {
+        SimController().ask("f51", 500);
+        ask(EMERGENCY_START);
+        sim_RunFor(1000);
+        while (rfBlock_OnAir().keyed) sim_RunFor(100);
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(500);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+    });
+}
+
 // Others may have talked over him: all that they know of him is what his microphone says.
 TEST(Emergency, ItsMicrophoneOpensSoonBehindPttWhereItHasntYet) {
     onRadio(nullptr, [] {

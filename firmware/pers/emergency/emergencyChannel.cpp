@@ -172,6 +172,7 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestA
 
 void emergencyChannel_Apply(ChannelEntry channel) {
     const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
+    if (isShown) sysman_SendCpSetting(AUDIO_SERIAL_SILENCE, false);  // he must hear the answers
     osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .isShown = isShown});
     auxTx_LoadChannel(dbGet_ProfileOfEntry(channel));
     if (dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL &&

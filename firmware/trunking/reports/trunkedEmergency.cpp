@@ -4,6 +4,7 @@
 
 #include "cp/task/stunKill.h"
 #include "dmr/formats/dmrCodes.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/emergencyMessages.h"
@@ -418,6 +419,8 @@ void enterStart() {
         self.hasFailed = true;
         return emerg_Dispatch(EMERG_EV_NOT_CONFIGURED);
     }
+    // He must hear the answers.
+    if (!self.isSilent) sysman_SendCpSetting(AUDIO_SERIAL_SILENCE, false);
     if (!isStatusOnly()) {
         tellBeginning(EMERGENCY_NOTICE_BEGUN);
         barCalls(true);
