@@ -3,6 +3,7 @@
 
 #include "cp/signalling/mdc1200.h"
 #include "cp/task/stunKill.h"
+#include "settings/channels.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
@@ -51,6 +52,28 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
         {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
         {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
     });
+}
+
+TEST(Mdc1200, OnlyWhoHasTheChannelsToneIsShownWhereCallsNeedIt) {
+    constexpr uint16_t MDC = 11, TONE = 1;
+    const std::string call = "r60110FF07D1";
+    const auto isStranger = [] { osMsg_Send(TASK_ID_CP, TransmitCtcss{.code = 1000}); };
+    sim_PlayScript(
+        {
+            ALL_TO_MDC,
+            {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
+            {{{"panel talk off"}}, 1000, {"p08"}},
+            {{{}, {}, {isStranger, "panel talk on"}}, 1000, {"", "", "p07"}},
+            {{{}, {}, {"panel talk off"}}, 1000, {"", "", "p08"}},
+            {{{"f20"}}, 1000, {"p03", call, call}},
+        },
+        [](Personality& pages) {
+            pages.set(toneSettings_callsNeedTone, IDENTIFIED, 0, 1);
+            for (const ParamField kind : {channel_receiveToneKind, channel_transmitToneKind})
+                pages.set(kind, MDC, 0, CHANNEL_RECEIVE_TONE_KIND_CTCSS_TONE);
+            for (const ParamField tone : {channel_receiveTone, channel_transmitTone})
+                pages.set(tone, MDC, 0, TONE);
+        });
 }
 
 // Also behind an alert amid the over.

@@ -1,6 +1,7 @@
 #include "cp/signalling/mdc1200.h"
 
 #include <algorithm>
+#include <optional>
 #include <utility>
 
 #include "cp/channel/channelBusy.h"
@@ -14,6 +15,7 @@
 #include "hal/dsp/ctcssDcs.h"
 #include "hal/dsp/modem.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
@@ -24,6 +26,7 @@ namespace {
 constexpr uint16_t WORD_BITS = 16;
 constexpr uint16_t CONFIRMATION_LEAD_MS = 200;
 constexpr uint32_t RX_HOLD_MS = 156;
+constexpr uint32_t TONE_KNOWN_MS = 300;  // behind a burst: one that begins an over is the sooner
 
 constinit struct {
     uint16_t leadMs;
@@ -40,6 +43,8 @@ constinit struct {
     MdcRows rows;
     size_t rowCount;
     SoftTimer* holdTimer;
+    std::optional<MdcPacket> awaitsTone;
+    uint64_t heardMs;
 } self{};
 
 // --- Transmission
@@ -143,7 +148,7 @@ void report(const MdcPacket& packet) {
                           .subClass = SIGNALLING_RESET,
                           .callerLength = UNIT_DIGITS,
                           .eventKind = SIGNALLING_OVERHEARD};
-    if (!subSig_GateAllows() || !convSig_Record(&event.profile)) return;
+    if (!convSig_Record(&event.profile)) return;
     baseLib_U32ToDecimalFixed(packet.unit, UNIT_DIGITS,
                               reinterpret_cast<char*>(event.callerDigits));
     for (const auto& meaning : meanings) {
@@ -152,6 +157,19 @@ void report(const MdcPacket& packet) {
         event.subClass = meaning.subClass;
     }
     osMsg_Send(TASK_ID_PERS, SignallingReceived{.event = event});
+}
+
+// Where calls need the channel's tone, a burst that comes first waits until the tone is known.
+void reportIfOurs(const MdcPacket& packet) {
+    subSig_UpdateGate();
+    if (subSig_GateAllows()) return report(packet);
+    self.awaitsTone = packet;
+    self.heardMs = osClock_Milliseconds();
+}
+void onTone(SubSigResult result) {
+    const auto packet = std::exchange(self.awaitsTone, std::nullopt);
+    const bool isRecent = osClock_Milliseconds() - self.heardMs < TONE_KNOWN_MS;
+    if (packet && isRecent && result == SUB_SIG_PRESENT) report(*packet);
 }
 
 void muteRestOfBurst() {
@@ -173,6 +191,7 @@ void mdc_LoadChannelSettings() {
     self.tailMs = static_cast<uint16_t>(paramDb_ReadField(mdcProfile_tailMs, settings));
     self.ownUnit = static_cast<uint16_t>(paramDb_ReadField(mdcProfile_ownUnit, settings));
     self.busy = false;
+    subSig_AddListener(onTone, 1);
 }
 
 // What needs no lead comes behind the speech.
@@ -207,6 +226,6 @@ bool mdc_OnRxEvent(bool isFirst, uint16_t word) {
     if (isRow && self.rowCount < self.rows.size()) return true;
     mpt_InvokeClientHookB(word);
     const auto packet = isRow ? mdc_Decode(self.rows) : std::nullopt;
-    if (packet) report(*packet);
+    if (packet) reportIfOurs(*packet);
     return false;
 }
