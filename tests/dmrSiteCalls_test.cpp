@@ -284,6 +284,26 @@ TEST(DmrSiteCalls, ACallThatFailsSaysWhyAndTheNextOneWorks) {
     EXPECT_TRUE(site.hasPrinted("2001 to 101, cancel"));
 }
 
+// Else he would hear the call connected, and talk to nobody.
+TEST(DmrSiteCalls, ATooHotRadioReachesNoSiteAndSaysSo) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     panel_Do("temp 90");
+                     radio.listen(3000);
+                     panel_Do("talk on");
+                     EXPECT_TRUE(simPanel_WaitFor("Call failed"));
+                     panel_Do("talk off");
+                     EXPECT_FALSE(site.hasPrinted("2001 to 101"));
+                     panel_Do("temp 25");
+                     radio.listen(3000);
+                     panel_Do("talk on");
+                     radio.listen(1000);
+                     EXPECT_TRUE(site.hasPrinted("2001 to 101"));
+                     panel_Do("talk off");
+                     radio.ask("86", 1500);
+                 }});
+}
+
 // Until the site has answered the user's status, or hasn't, a call has to wait.
 TEST(DmrSiteCalls, ACallThatWaitsForItsTurnIsNotMadeOnceTheUserHasHungUp) {
     const TrunkStatusSend status{.address = {TRUNK_SCHEME_LONG, 0, 2002}, .status = 5};

@@ -61,7 +61,7 @@ AirMessage messageOf(AirMessageType type) {
 }
 
 Carrier wantedCarrier(const RfOnAir& now) {
-    const bool isDmr = now.dspSwitches && self.dmrEnds.waits;
+    const bool isDmr = now.dspSwitches && !now.isHeld && self.dmrEnds.waits;
     if (now.transmitHz == 0 || (!isDmr && !now.keyed)) return {};
     return {
         .hz = now.transmitHz,

@@ -325,6 +325,7 @@ RfOnAir rfBlock_OnAir() {
     RfOnAir now{};
     if (!(self.registers[CONTROL] & ENABLED)) return now;
     now.dspSwitches = self.registers[CONTROL] & DSP_SWITCHES;
+    now.isHeld = !(self.registers[TX_CONTROL] & RELEASED);
     now.transmitHz = oscillatorHz(self.tx);
     now.keyed = self.tx.state == ON && now.transmitHz != 0 &&
                 bits(self.registers[TX_CONTROL], INHIBIT_LINE, 2) != FORCED_ON &&
