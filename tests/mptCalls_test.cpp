@@ -2,6 +2,7 @@
 #include <cinttypes>
 #include <random>
 
+#include "pers/interface/audioMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -749,6 +750,7 @@ TEST(MptCalls, WhoeverTalksIntoARadioThatMayNotTransmitIsToldThatNobodyHearsHim)
     };
     const auto beHot = [](bool on) { panel_Do(on ? "temp 90" : "temp 25"); };
     const auto talks = [&](TrunkedRadio& radio) {
+        pers_Post(AlertCommand{.command = KEYS_OFF});
         radio.send("B790");
         ASSERT_NE(radio.await("c4"), "");
         for (void (*hinder)(bool on) : {+bar, +beHot}) {

@@ -102,6 +102,7 @@ void uiEvt_Post(EventClass action, MmiEvent event, bool silent) {
 
 void uiEvt_PostEvent5() { uiEvt_Post(EVENT_START, EVENT_KEY_USED); }
 void uiEvt_PostEvent6() { uiEvt_Post(EVENT_START, EVENT_REFUSED); }
+void uiEvt_RefuseToTalk() { uiEvt_Post(EVENT_START, EVENT_WARNING); }
 void uiEvt_PostEvent81() { uiEvt_Post(EVENT_START, EVENT_FAILED); }
 void uiEvt_PostEvent195() { uiEvt_Post(EVENT_START, EVENT_ATTENTION); }
 void uiEvt_PostSentNotice() { uiEvt_Post(EVENT_START, EVENT_NOTICE); }

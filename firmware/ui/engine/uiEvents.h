@@ -63,6 +63,7 @@ void uiEvt_Start();
 void uiEvt_Post(EventClass action, MmiEvent event, bool silent = false);
 void uiEvt_PostEvent5();    // the key was used
 void uiEvt_PostEvent6();    // it was refused
+void uiEvt_RefuseToTalk();  // also with key tones off: else he would talk on to nobody
 void uiEvt_PostEvent81();   // something that was asked for has failed
 void uiEvt_PostEvent195();  // the user's attention is wanted
 void uiEvt_PostSentNotice();

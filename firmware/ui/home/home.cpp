@@ -197,7 +197,7 @@ void onKey(uint32_t keyValue) {
     if (key == UI_KEY_LEFT || key == UI_KEY_RIGHT) return home_SoftKeyAction(key);
     if (key_IsDigit(key)) return onDigit(keyValue);
     if (key != UI_KEY_TALK) return;
-    if (uiState_CallKeyLocked()) return uiEvt_PostEvent6();
+    if (uiState_CallKeyLocked()) return uiEvt_RefuseToTalk();
     home_CallKey(widget_KeySource(keyValue), true);
 }
 
@@ -267,7 +267,7 @@ void onNetworkState(const NetworkState& network) {
 
 void onTalkProgress(const TalkProgress& progress) {
     if (progress.code == TALK_NOT_NOW) {
-        if (uiState_Emergency() != UI_EMERGENCY_SILENT) uiEvt_PostEvent6();
+        if (uiState_Emergency() != UI_EMERGENCY_SILENT) uiEvt_RefuseToTalk();
         return;
     }
     if (progress.code == TALK_CALL_ENDS) return home_AwaitEnd();

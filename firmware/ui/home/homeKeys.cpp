@@ -87,7 +87,7 @@ void callByStyle() {
     } else if (style > HOME_STYLE_ADDRESS && style <= HOME_STYLE_GROUP) {
         calls = names_CallActive();
     }
-    if (!calls) uiEvt_PostEvent6();
+    if (!calls) uiEvt_RefuseToTalk();
 }
 
 // The first press shows the last call, the second one makes it again.
@@ -231,7 +231,7 @@ void home_CallKey(uint32_t source, bool seesScreen) {
     self.awaitingSees = seesScreen;
     if (!uiMode_Is0()) return;
     if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
-        return uiEvt_PostEvent6();
+        return uiEvt_RefuseToTalk();
     if (seesScreen || home_GetContentCode() == HOME_EMERGENCY) return home_CallAction(true);
     callByStyle();
 }
@@ -277,7 +277,7 @@ void home_CallAction(bool fromKey) {
         case HOME_PREEMPTED:
         case HOME_NOTICE:
         case HOME_DISABLED:
-            return uiEvt_PostEvent6();
+            return uiEvt_RefuseToTalk();
     }
 }
 

@@ -69,7 +69,8 @@ void onTalkKey(const KeyEvent& event) {
         // He talks in its call, of which nobody here knows.
         if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
         const bool callsRow = screen_GetFocusKind() == SCREEN_KIND_PAGE;
-        if (callsRow && !screen_Shows(UI_KEY_RIGHT)) return uiEvt_PostEvent6();  // he read another
+        if (callsRow && !screen_Shows(UI_KEY_RIGHT))
+            return uiEvt_RefuseToTalk();  // he read another
         if (leavesTalkKeyToHome(screen_GetTopWindow())) screen_FlushRefresh();
     }
     send(PW_EVENT_KEY, event);
