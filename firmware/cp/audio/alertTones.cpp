@@ -43,6 +43,7 @@ struct Alert {
     uint32_t alertClass;
     bool repeats;
     bool hasSounded;  // and sounds again
+    bool amidSpeech;  // the user talked already as it began
     AlertDoneCallback done;
     uint16_t value;
 };
@@ -151,6 +152,10 @@ void sendKeysLevel() { sendLevel(PARAM_NO_RECORD, self.otherKeysLevel); }
 // An alert takes the microphone off the air. Nobody would hear a user who talks for as long as one
 // repeats.
 bool isHeldBySpeech(const Alert& alert) { return alert.hasSounded && cp_Path4OrAuxActive(); }
+// Nor would anybody hear the first words of one who begins to talk amid a long one.
+bool givesWayToSpeech(const Alert& alert) {
+    return alert.repeats || (alert.kind == ALERT_TONE && alert.tone == ALERT_TONE_EMERGENCY);
+}
 
 Alert* mostUrgent() {
     Alert* best = nullptr;
@@ -227,8 +232,9 @@ void alertQ_Enqueue(Alert alert) {
 
 // --- One after the other
 
-void awaitSpeechEnd() {
-    if (!std::ranges::any_of(self.queue, &Alert::used)) return;
+void awaitSpeech() {  // its end, or its beginning amid an alert that gives way to it
+    const bool isWaitedFor = std::ranges::any_of(self.queue, &Alert::used);
+    if (self.current.used ? !givesWayToSpeech(self.current) : !isWaitedFor) return;
     if (!self.speechTimer) {
         self.speechTimer =
             osTimer_CreateFunction([] { osMsg_SendEvent(TASK_ID_PERS, PERS_ALERT_NEXT); });
@@ -468,13 +474,16 @@ void alertQ_Completed(const AlertDone& message) {
 void alertQ_StartNext() {
     const Alert* next = mostUrgent();
     const Alert& current = self.current;
-    if (next && current.used && current.repeats && next->priority > current.priority) {
-        audioPath_AbortAll(nullptr);
-    }
+    const bool isOutranked = current.repeats && next && next->priority > current.priority;
+    const bool isInTheWay =
+        givesWayToSpeech(current) && !current.amidSpeech && cp_Path4OrAuxActive();
+    if (current.used && (isOutranked || isInTheWay)) audioPath_AbortAll(nullptr);
     while (!self.current.used) {
         Alert* waiting = mostUrgent();
-        if (!waiting) return awaitSpeechEnd();
+        if (!waiting) break;
         self.current = std::exchange(*waiting, {});
+        self.current.amidSpeech = cp_Path4OrAuxActive();
         if (!start(self.current)) alertQ_Finish(false);
     }
+    awaitSpeech();
 }

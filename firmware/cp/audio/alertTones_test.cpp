@@ -87,7 +87,7 @@ TEST(AlertTones, SoundInTheOrderOfTheirPriority) {
 }
 
 // An alert takes his microphone off the air.
-TEST(AlertTones, OneThatRepeatsDoesntSilenceWhoeverTalks) {
+TEST(AlertTones, ALongOneDoesntSilenceWhoeverTalks) {
     play([] {
         panel_Do("talk on");
         sim_RunFor(500);
@@ -100,11 +100,18 @@ TEST(AlertTones, OneThatRepeatsDoesntSilenceWhoeverTalks) {
         sim_RunFor(2800);
         EXPECT_EQ(std::exchange(told, {}), "48 48 ");
         panel_Do("talk on");
-        sim_RunFor(2000);
+        sim_RunFor(400);
+        EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));
+        sim_RunFor(1600);
         ask<48, ALERT_STOP>();
         panel_Do("talk off");
         sim_RunFor(3000);
         EXPECT_EQ(std::exchange(told, {}), "");
+        ask<ALERT_TONE_EMERGENCY>();
+        sim_RunFor(100);
+        panel_Do("talk on");
+        sim_RunFor(400);
+        EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));
     });
 }
 
