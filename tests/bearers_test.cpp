@@ -406,6 +406,10 @@ TEST(Bearers, AnEmergencyGoesOnWhereItsCallEndsBecauseNobodyTalks) {
         bearer.type("hangup");
         EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
         EXPECT_TRUE(bearer.await("talk over", 15'000));
+        for (int i = 0; i < 120 && !emerg_IsTransmitting(); i++) sim_RunFor(100);
+        bearer.type("hangup");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101")) << "just as he talks again";
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
         bearer.type("hangup");
         sim_RunFor(2000);
         EXPECT_FALSE(emerg_IsActive());

@@ -1162,6 +1162,29 @@ TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsACallInWhichNobodyTalks) {
     }
 }
 
+// A site may wait for as long as he listens by himself. At MPT1327 sites he learns of it behind his
+// words.
+TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsTheirSilenceAsTheyTalkAgain) {
+    constexpr uint32_t TURN_MS = 13'000, SOON_MS = 6000;
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto isSilent = [] { return !emerg_IsTransmitting(); };
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.awaitUntil(emerg_IsTransmitting, SOON_MS);
+            radio.awaitUntil(isSilent, TURN_MS);
+            radio.awaitUntil(emerg_IsTransmitting, TURN_MS);
+            site.type("clear");
+            EXPECT_TRUE(radio.awaitUntil(isSilent, TURN_MS));
+            EXPECT_TRUE(radio.awaitUntil(emerg_IsTransmitting, SOON_MS)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 // His colleagues would be called again and again, long after they have helped him.
 TEST(TrunkedEmergencies, AreOverWithASingleCallInWhichNobodyTalksAnyMore) {
     constexpr uint32_t SITE_WAITS_S = 20;

@@ -79,6 +79,7 @@ struct CallState {  // forgotten with the call
     } end;
 
     std::optional<uint64_t> unansweredFromMs;  // since the radio itself has talked
+    bool talksUnanswered;                      // again: the site may have ended the call already
     bool hasSync;
     struct {  // seconds; 0: off
         uint32_t transmit;
@@ -367,6 +368,7 @@ void enterReceive() {
     }
     setSync(true);
     self.call.unansweredFromMs.reset();
+    self.call.talksUnanswered = false;
     const bool isQuiet = dmrCall_OptionBit6() && hunt_EmergenciesAreQuiet();
     hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
     rf_LinkActivate();
@@ -377,6 +379,7 @@ void enterReceive() {
 }
 
 void enterTxStart() {
+    self.call.talksUnanswered = silenceLimit_MayBeOver(self.call.unansweredFromMs);
     if (cameFrom(TCH_TX_ACCESS)) return dmrTx_Start();
     dmrTx_PrepareAndStart();
 }
@@ -440,6 +443,14 @@ void enterCleanup() {
     hunt_SetTrafficChannel(0);
     alertQ_SetFollowUpGate(false);
     if (!closeLink()) dmrTch_Event(TCH_ON_DONE);
+}
+
+// A talker hears of the end only behind his words, if the site doesn't interrupt him.
+bool wasUnanswered() {
+    constexpr uint32_t TOLD_WITHIN_MS = 1000;
+    const auto& sinceMs = self.call.unansweredFromMs;
+    return silenceLimit_MayBeOver(sinceMs) ||
+           (self.call.talksUnanswered && osClock_Milliseconds() - *sinceMs < TOLD_WITHIN_MS);
 }
 
 // Who calls for help calls again if nobody has ended his call. A timeslot that is idle, or somebody
@@ -649,9 +660,8 @@ void dmrTch_StopReceiving() {
 void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
     // A single call for help, in which the user talks as in any other, is over then: it would ring
     // at his colleagues again and again.
-    self.call.end.isForSilence = listens() && reason == TERM_CLEAR_NORMAL &&
-                                 hunt_EmergenciesRepeat() &&
-                                 silenceLimit_MayBeOver(self.call.unansweredFromMs);
+    self.call.end.isForSilence =
+        listens() && reason == TERM_CLEAR_NORMAL && hunt_EmergenciesRepeat() && wasUnanswered();
     noteSiteEndedCall();
     if (nextChannel != 0) self.call.end.nextChannel = nextChannel;
     giveReason(reason);

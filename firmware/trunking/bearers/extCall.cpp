@@ -454,7 +454,7 @@ void onTalker(const SessionEvent& event) {
 
 // A single call for help is over then, as at a site.
 bool wasForSilence() {
-    return self.state == EXT_CALL_CONNECTED && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
+    return self.state != EXT_CALL_RECEIVING && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
            silenceLimit_MayBeOver(self.unansweredFromMs);
 }
 

@@ -63,6 +63,7 @@ struct MptTrafficState {
     uint32_t carrierTicks;
     bool isAnswered;  // these two since the radio itself has talked
     uint32_t listensTicks;
+    bool talksUnheard;  // again: the site may have ended the call already
 
     // In ticks; 0: it doesn't run.
     uint32_t maintCountdown;
@@ -173,8 +174,12 @@ void mpt_SendPeriodicMaint() {
 
 bool signals(MptMaintOperation oper) { return !self.call.dataMode && repeatsOf(oper) != 0; }
 
+// Nobody has answered for as long as a site may wait.
+bool isUnheard() { return !self.call.isAnswered && self.call.listensTicks >= SITE_LIMIT_TICKS; }
+
 void keyUp() {
     MptTrafficState& call = self.call;
+    call.talksUnheard = call.hasTalked && isUnheard();
     const bool isSpecial = mpt_Call().isSpecialEmergency();
     call.keyed = call.hasTalked = true;
     if (!isSpecial) call.idleCountdown = 0;
@@ -260,9 +265,12 @@ TrunkEvent endAtLimit() {
     return mpt_Call().isSpecialEmergency() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
+// A talker hears of it only behind his words.
 TrunkEvent endBySite() {
-    const bool isUnheard = !self.call.isAnswered && self.call.listensTicks >= SITE_LIMIT_TICKS;
-    return isUnheard ? endAtLimit() : TRUNK_EVENT_CLEARED;
+    const MptTrafficState& call = self.call;
+    const bool hasJustTalked = !call.isAnswered && call.listensTicks < TICKS_PER_SECOND;
+    const bool isForSilence = isUnheard() || (call.talksUnheard && hasJustTalked);
+    return isForSilence ? endAtLimit() : TRUNK_EVENT_CLEARED;
 }
 
 // Outside his group's call a member would be deaf to the others.
