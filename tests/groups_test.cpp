@@ -9,6 +9,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simGroups.h"
@@ -255,6 +256,25 @@ TEST_P(AtASite, AGroupsCallThatHasLastedForTooLongEndsForAllInAPause) {
     };
     sim_TrunkedFleet(
         GetParam().system, {caller, talks(13'000, 27'000), answers},
+        [](Personality& pages) { pages.set(numbering_callSeconds, GetParam().system, 0, 10); });
+}
+
+// Each alert takes his microphone off the air.
+TEST_P(AtASite, WhoeverTalksAsHisGroupsCallEndsSoonHearsThatOnce) {
+    const auto talk = [](TrunkedRadio&) {
+        uint32_t silentMs = 0;
+        panel_Do("talk on");
+        sim_RunFor(1500);
+        for (uint32_t ms = 0; ms < 8000; ms += 50) {
+            sim_RunFor(50);
+            silentMs += dspChip_IsRouted(DSP_SINK_OF_MICROPHONE) ? 0 : 50;
+        }
+        EXPECT_TRUE(shows("Call ends soon"));
+        EXPECT_GT(silentMs, 0u);
+        EXPECT_LT(silentMs, 1000u);
+        panel_Do("talk off");
+    };
+    run(talk,
         [](Personality& pages) { pages.set(numbering_callSeconds, GetParam().system, 0, 10); });
 }
 

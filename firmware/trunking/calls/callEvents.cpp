@@ -211,7 +211,9 @@ void countDown() {
         return;
     }
     if (self.seconds == WARNING_FROM_SECONDS) callMgr_BlockTerminalData();
-    showTime(self.seconds >= WARNING_TO_SECONDS && self.seconds <= WARNING_FROM_SECONDS);
+    // Each warning takes half a second out of what is said.
+    const uint16_t warnsTo = isSilent ? WARNING_TO_SECONDS : WARNING_FROM_SECONDS;
+    showTime(self.seconds >= warnsTo && self.seconds <= WARNING_FROM_SECONDS);
 }
 
 void onTick() {
