@@ -202,6 +202,30 @@ TEST(DmrSiteData, WhatAPersonSendsIsNotKeptWaitingByPackets) {
     });
 }
 
+// For each text the site ends his call to the gateway.
+TEST(DmrSiteData, WhoeverIsWrittenToIsThereThoughHisComputerSendsOn) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        for (size_t texts = 1; texts <= 20; texts++) {
+            const uint64_t asksMs = osClock_Milliseconds() + 1000 + texts * 37 % 500;
+            uint64_t nextMs = 0;
+            const auto sendsUntil = [&](uint64_t ms) {
+                while (osClock_Milliseconds() < ms) {
+                    if (osClock_Milliseconds() >= nextMs) {
+                        computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 x");
+                        nextMs = osClock_Milliseconds() + 250 + texts * 61 % 700;
+                    }
+                    radio.listen(10);
+                }
+            };
+            sendsUntil(asksMs);
+            site.type("text 2001 hello");
+            sendsUntil(asksMs + 3000);
+            EXPECT_EQ(site.timesPrinted("to 2001: delivered"), texts);
+        }
+    });
+}
+
 // Whoever sends a packet as his group is called misses the grant. It is repeated, but not for those
 // in a call with the gateway.
 TEST(DmrSiteData, WhoseComputerSendsWithoutEndHearsHisGroupWithinSeconds) {

@@ -65,7 +65,8 @@ constinit struct {
     pbuf* packet;     // the interface holds the others back until this one is done
     uint32_t serial;  // of its transmission: the results of former ones don't count
     uint64_t connectedMs;
-    bool listens;  // on the control channel, before the next call
+    bool listens;             // on the control channel, before the next call
+    uint64_t listensUntilMs;  // once the last one is over
     TimeoutHolder idle{.callback = onIdle};
     TimeoutHolder suspension{.callback = onSuspendedTooLong};
     TimeoutHolder life{.callback = onPacketTooOld};
@@ -172,11 +173,13 @@ void open() {
 void becomeIdle() {
     enter(DMR_LINK_IDLE);
     if (!self.packet && !self.isCalled) return;
-    const bool listens = std::exchange(self.listens, false);
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool listens = nowMs < self.listensUntilMs;
     const bool isInService = hunt_GetState() == HUNT_IN_SERVICE;  // not yet, just after a call
     if (isInService && !listens) return open();
     self.isCalled = false;
-    baseLib_TimeoutArm(&self.idle, listens ? LISTENS_MS : SERVICE_POLL_MS);
+    const auto leftMs = static_cast<uint32_t>(self.listensUntilMs - nowMs);
+    baseLib_TimeoutArm(&self.idle, listens ? leftMs : SERVICE_POLL_MS);
 }
 
 void release(DmrLinkState state) {
@@ -223,6 +226,10 @@ void onConnResult(bool connected) {
 void onConnClosed() {
     if (self.state == DMR_LINK_UNCONFIGURED || self.state == DMR_LINK_SUSPENDED) return;
     if (self.state == DMR_LINK_CONNECTING) finishPacket(false);
+    // The site may have ended it for somebody who calls this radio or writes to it.
+    const bool isEndedBySite = self.state == DMR_LINK_CONNECTED;
+    if (std::exchange(self.listens, false) || isEndedBySite)
+        self.listensUntilMs = osClock_Milliseconds() + LISTENS_MS;
     self.serial++;  // a packet that is still here came too late for this call
     becomeIdle();
 }
