@@ -97,6 +97,30 @@ TEST(DmrSpeech, BeginsWhenItsProbeComesBack) {
     }
 }
 
+// Somebody who is away leaves the text without its confirmation.
+TEST(DmrSpeech, OfARadioThatProbesDoesntWaitForItsOwnText) {
+    constexpr uint32_t WRITES_MS = 3000;
+    const auto probes = [](Personality& pages) {
+        pages.set(channel_busyLockout, SIM_DMR_REPEATER, 0, 5);
+        pages.set(dmrProfile_probe, SIM_DMR_SETTINGS, 0, 1);
+    };
+    for (const uint32_t behindMs : {250, 500, 1300}) {  // amid its probe, its packet, its wait
+        SCOPED_TRACE(behindMs);
+        const SimSite repeater("repeater");
+        const uint32_t talksMs = WRITES_MS + behindMs;
+        const auto writes = [=] {
+            sim_RunUntil(WRITES_MS);
+            simDmr_SendText(ChannelEntry{SIM_DMR_REPEATER}, 2009, "Hello");
+            simDmr_Talk(talksMs, talksMs + 2500);
+            sim_RunUntil(talksMs + 4000);
+        };
+        const auto listens = [=] { EXPECT_TRUE(simDmr_HearsAt(talksMs + 1500)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, writes, probes),
+                   simDmr_Radio(SIM_DMR_REPEATER, listens)});
+        EXPECT_TRUE(repeater.hasPrinted("< Rate_3/4_Data")) << "the text goes out, too";
+    }
+}
+
 TEST(DmrSpeech, GivesUpWithoutARepeater) {
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, [] {
         SimController port;

@@ -170,8 +170,9 @@ VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver) {
         case DMR_ACTIVITY_IDLE:
         case DMR_ACTIVITY_OUR_HANG:
             return VETO_NONE;
-        case DMR_ACTIVITY_OURS:
-            return self.kind == DMR_KIND_VOICE && mayTalkOver ? VETO_NONE : VETO_BUSY;
+        case DMR_ACTIVITY_OURS:  // of data, the radio's own may just come back from the repeater
+            if (self.kind != DMR_KIND_VOICE) mayTalkOver = self.replyAllowed;
+            return mayTalkOver ? VETO_NONE : VETO_BUSY;
         case DMR_ACTIVITY_OTHERS:
         case DMR_ACTIVITY_OTHERS_HANG:
         case DMR_ACTIVITY_REPORTED:

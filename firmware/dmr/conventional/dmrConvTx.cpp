@@ -7,6 +7,7 @@
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvVoice.h"
 #include "platform/osHeap.h"
 #include "rf/transmitter/txSupervision.h"
 
@@ -85,8 +86,9 @@ void dmrConv_TransmitNow() {
     if (self.job == 0) dmrConv_Complete(DMR_JOB_FAILED);
 }
 
+// The user may have begun to talk amid the probe: what it was for goes out behind his speech.
 void dmrConv_OnAccessResult(DmrJobResult result) {
-    if (result == DMR_JOB_DONE) {
+    if (result == DMR_JOB_DONE || dmrConv_VoiceActive()) {
         dmrConv_TransmitNow();
     } else {
         dmrConv_Complete(result);

@@ -9,6 +9,7 @@
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvData.h"
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvSetup.h"
 #include "dmr/conventional/dmrPrivacy.h"
@@ -107,10 +108,10 @@ void dmrConv_OnVoiceAccess(DmrJobResult result) {
     }
 }
 
-// In a telephone call the gateway has the repeater, and would swallow the probe.
+// In a telephone call the gateway has the repeater, and would swallow the probe. Where the radio's
+// own data have it or probe for it, another probe would wait behind them, but speech doesn't.
 void probeAndSpeak() {
-    if (!dmrAccess_IsEnabled() || dmrConv_IsWithGateway()) return speak();
-    if (dmrAccess_IsBusy()) return dmrConv_EndVoice(TX_REFUSED_BUSY);
+    if (!dmrAccess_IsEnabled() || dmrConv_IsWithGateway() || dmrConv_DataBusy()) return speak();
     self.state = PROBES;
     dmrAccess_StartLc(dmrConv_GetConfig().channelWord, self.linkControl, dmrConv_OnVoiceAccess);
 }
