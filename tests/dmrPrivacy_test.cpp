@@ -199,6 +199,21 @@ TEST(DmrPrivacy, WhoeverCallsForHelpIsHeardAlsoByThoseWhoHearNoClearSpeech) {
     }
 }
 
+TEST(DmrPrivacy, WhoeverCallsForHelpWithoutHisKeyIsHeard) {
+    const auto calls = [] {
+        EXPECT_FALSE(takeKeys());
+        sim_RunUntil(3000);
+        panel_Do("key emergency down");
+        sim_RunUntil(9000);
+    };
+    const auto hears = [] {
+        takeKeys();
+        EXPECT_TRUE(simDmr_HearsAt(8500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, withKey(7, 4)),
+               simDmr_Radio(SIM_DMR_DIRECT, hears, withKey(7))});
+}
+
 TEST(DmrPrivacy, WhoeverCallsForHelpHearsAlsoAnAnswerWithoutEncryption) {
     constexpr uint32_t CALLS_MS = 3000, ANSWERS_MS = 16'000, ENDS_MS = 19'000;
     const auto hearsNoClearSpeech = [](Personality& pages) {

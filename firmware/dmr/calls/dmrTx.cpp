@@ -185,12 +185,12 @@ void dmrTx_SetReceiving(bool on) { self.receives = on; }
 void dmrTx_PrepareAndStart() {
     dspCap_Enable(DSP_CAP_TONE_GENERATOR);  // for DTMF
     const DmrGrant& call = dmrTch_Call();
-    const bool isPrivate = dmrConv_PrivacyActive();
     // In the ordinary call of his group, too, whoever needs help is known by his speech.
     const uint16_t help = call.answersOwnHelp ? TRUNK_FLAG_EMERGENCY : 0;
-    self.linkControl = dmrLc_VoiceUser(call.isGroupCall, isPrivate,
-                                       dmrReq_LcOptions(dmrReq_OptionsFromGrant(call) | help),
-                                       dmrTch_OtherParty(), dmrCall_OwnUnit());
+    const uint8_t options = dmrReq_LcOptions(dmrReq_OptionsFromGrant(call) | help);
+    const bool isPrivate = dmrConv_IsSpeechPrivate(options & DMR_OPTION_EMERGENCY);
+    self.linkControl = dmrLc_VoiceUser(call.isGroupCall, isPrivate, options, dmrTch_OtherParty(),
+                                       dmrCall_OwnUnit());
     self.privacy.reset();
     if (!isPrivate) {
         dmrConv_PrivacyTxClear();

@@ -131,7 +131,7 @@ void onKeyLoaded(bool loaded, uint32_t initialisationValue) {
 
 void dmrConv_StartVoice() {
     const DmrTrackedCall& call = self.call;
-    const bool isPrivate = dmrConv_PrivacyActive();
+    const bool isPrivate = dmrConv_IsSpeechPrivate(dmrConv_IsEmergency());
     uint8_t options = dmrConv_IsEmergency() ? DMR_OPTION_EMERGENCY : 0;
     if (call.group && call.destination == DMR_ALL_CALL) options |= DMR_OPTION_BROADCAST;
     self.linkControl = dmrLc_VoiceUser(call.group, isPrivate, options, call.destination,

@@ -351,6 +351,9 @@ bool dmrConv_PrivacyHearsClear(bool inNeed) {
     return !dmrConv_PrivacyActive() || self.settings.hearsClear || inNeed;
 }
 bool dmrConv_PrivacyKeyMissing() { return dmrConv_PrivacyActive() && !dmrConv_CurrentKeyPresent(); }
+bool dmrConv_IsSpeechPrivate(bool inNeed) {
+    return dmrConv_PrivacyActive() && (!inNeed || dmrConv_CurrentKeyPresent());
+}
 
 bool dmrConv_RequestTxKey(uint8_t* keyId, uint8_t* algorithm,
                           void (*done)(bool loaded, uint32_t initialisationValue)) {

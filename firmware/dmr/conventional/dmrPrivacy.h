@@ -11,6 +11,8 @@ void dmrConv_PrivacyInit();
 void dmrData_PostPair(bool withoutPrivacy, RadioChannel channel);
 
 bool dmrConv_PrivacyActive();  // the channel has it, and the user wants it
+// Whoever calls for help without his key is heard rather than protected.
+bool dmrConv_IsSpeechPrivate(bool inNeed);
 // Speech of others that isn't encrypted; always in a call for help.
 bool dmrConv_PrivacyHearsClear(bool inNeed);
 bool dmrConv_PrivacyKeyMissing();
