@@ -189,6 +189,33 @@ TEST(DmrCalls, ACallStaysOnTheDisplayWhenTheMonitorIsSwitchedOffAmidIt) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, caller)});
 }
 
+TEST(DmrCalls, PttAsThePartnersNameLeavesTheDisplayIsStillForHimAlone) {
+    const auto talksAsItLeaves = [] {
+        sim_RunUntil(5000);
+        EXPECT_TRUE(simPanel_Text().ends_with("Base / End")) << simPanel_Text();
+        while (simPanel_Text().ends_with("End")) sim_RunFor(20);
+        buttons_Talk(true);
+        sim_RunFor(2000);
+        buttons_Talk(false);
+    };
+    const auto calls = [] {
+        SimController().ask("d72001");
+        simDmr_Talk(2500, 4500);
+        EXPECT_TRUE(simDmr_HearsAt(8800));
+    };
+    const auto chooses = [=] {
+        sim_RunUntil(4800);
+        SimController().ask("d72002");
+        talksAsItLeaves();
+    };
+    const auto isCalled = [] { EXPECT_TRUE(simDmr_HearsAt(9000)); };
+    const auto member = [] { EXPECT_FALSE(simDmr_HearsAt(8800)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talksAsItLeaves), simDmr_Radio(SIM_DMR_DIRECT, calls),
+               simDmr_Radio(SIM_DMR_DIRECT, member)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses), simDmr_Radio(SIM_DMR_DIRECT, isCalled),
+               simDmr_Radio(SIM_DMR_DIRECT, member)});
+}
+
 TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
     const auto called = [](uint32_t endsMs, bool byController) {
         return [=] {

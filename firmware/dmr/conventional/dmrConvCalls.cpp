@@ -23,6 +23,7 @@ namespace {
 
 constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
 constexpr uint32_t HELP_HANG_MS = 7000;   // leaves room for texts before he talks again
+constexpr uint32_t REACTION_MS = 350;     // until a user sees that his partner's name has gone
 
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
 constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
@@ -52,7 +53,12 @@ constinit struct {
     bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
-    bool hasChosen;                     // another party than that of the call, or none
+    bool hasChosen;  // another party than that of the call, or none
+    struct {
+        DmrTrackedCall party;  // whom PTT still calls, though his hang time is over
+        RadioChannel channel;
+        uint64_t untilMs;
+    } late;
     std::optional<uint64_t> hangEndMs;  // empty: the timer doesn't run
     TimeoutHolder hang{.callback = onHangOver};
     std::optional<Saved> saved;
@@ -62,6 +68,12 @@ uint32_t ownAddress() { return dmrConv_GetConfig().ownAddress; }
 bool isUnitChosen() { return self.own.destination != 0 && !self.own.group; }
 bool talkKeyAnswers() {
     return dmrConv_HasCall() && !self.hasChosen && self.call.destination != DMR_ALL_CALL;
+}
+
+DmrTrackedCall answerToCall() {
+    const DmrTrackedCall& call = self.call;
+    const bool toCaller = !call.group && call.source != ownAddress();
+    return {call.group, toCaller ? call.source : call.destination, ownAddress()};
 }
 
 bool isPartnerOfOwnCall(uint32_t unit) {
@@ -124,9 +136,20 @@ void continueHang(uint64_t endMs) {
     startHang(endMs > nowMs ? static_cast<uint32_t>(endMs - nowMs) : 0);
 }
 
+// Whoever has just pressed PTT to answer alone would else talk to the whole group.
+void keepForLatePtt(const DmrTrackedCall& party) {
+    self.late = {party, dmrConv_GetConfig().channel, osClock_Milliseconds() + REACTION_MS};
+}
+
+bool isPttLate() {
+    return osClock_Milliseconds() < self.late.untilMs &&
+           self.late.channel == dmrConv_GetConfig().channel;
+}
+
 void onHangOver(TimeoutHolder*) {
     self.hangEndMs = {};
     if (dmrConv_VoiceActive()) return;  // its end begins another one
+    if (isUnitChosen()) keepForLatePtt(self.own);
     if (self.own.destination != 0) tellState({});
     self.own = {};
     if (self.state == OUR_HANG || self.state == OTHERS_HANG) dmrConv_EndCall(false);
@@ -370,13 +393,11 @@ bool dmrConv_IsWithGateway() {
 }
 
 DmrTrackedCall dmrConv_ReplyDestination() {
-    const DmrTrackedCall& call = self.call;
-    if (talkKeyAnswers() && !dmrConv_IsEmergency()) {
-        const bool toCaller = !call.group && call.source != ownAddress();
-        return {call.group, toCaller ? call.source : call.destination, ownAddress()};
-    }
+    if (talkKeyAnswers() && !dmrConv_IsEmergency()) return answerToCall();
     if (dmrConv_IsEmergency()) {
         dmrConv_NoteOwnCall(dmrConv_GroupForHelp(), true);
+    } else if (isPttLate()) {
+        dmrConv_NoteOwnCall(self.late.party.destination, self.late.party.group);
     } else if (!isUnitChosen() && !(self.own.group && self.hangEndMs)) {
         dmrConv_NoteOwnCall(dmrConv_GetConfig().txDestination, true);
     }
@@ -391,6 +412,7 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
         self.own = {};
         return;
     }
+    self.late.untilMs = 0;
     if (self.state == OUR_HANG) setState(NO_CALL);
     dmrConv_NoteOwnCall(unit, false);
     startHang(std::max(dmrConv_GetConfig().individualHangMs, LEAST_HANG_MS));
@@ -458,6 +480,7 @@ void dmrConv_EndCall(bool notify) {
     if (self.state == OURS) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
     const bool ends = self.state != NO_CALL && !dmrConv_VoiceActive();
     if (ends) {
+        if (talkKeyAnswers() && !notify) keepForLatePtt(answerToCall());
         dmrConv_StopHangTimer();
         setState(NO_CALL);
         self.own = {};
@@ -472,6 +495,8 @@ void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
     const bool isCalledSinceChoice =
         isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
+    // PERS also says so behind a call that has ended by itself.
+    if (self.state != NO_CALL || self.own.destination != 0) self.late.untilMs = 0;
     if (!dmrConv_VoiceActive()) self.own = {};
     if (isCalledSinceChoice) return tellState({.ended = true});  // the choice alone makes way
     self.hasChosen = true;
@@ -506,6 +531,7 @@ void dmrConv_PostEndCall() { osMsg_Call<dmrConv_Resume>(TASK_ID_CP); }
 void dmrConv_PostLeaveCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
         if (self.call.priority == DMR_PRIORITY_EMERGENCY) return;
+        self.late.untilMs = 0;
         self.hasChosen = true;
         if (dmrConv_IsRunning() && self.state == OUR_HANG) dmrConv_EndCall(false);
     });
