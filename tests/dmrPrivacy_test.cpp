@@ -199,6 +199,26 @@ TEST(DmrPrivacy, WhoeverCallsForHelpIsHeardAlsoByThoseWhoHearNoClearSpeech) {
     }
 }
 
+TEST(DmrPrivacy, WhoeverSwitchesItOffAmidAClearOverHearsTheRestOfIt) {
+    const auto hearsNoClearSpeech = [](Personality& pages) {
+        withKey(7)(pages);
+        pages.set(privacy_hearsClear, SIM_DMR_SETTINGS, 0, 0);
+    };
+    const auto talksClear = [] {
+        takeKeys();
+        dmrData_PostModeByte(false);
+        simDmr_Talk(3000, 7000);
+    };
+    const auto listens = [] {
+        takeKeys();
+        EXPECT_FALSE(simDmr_HearsAt(4500));
+        dmrData_PostModeByte(false);
+        EXPECT_TRUE(simDmr_HearsAt(5500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talksClear, hearsNoClearSpeech),
+               simDmr_Radio(SIM_DMR_DIRECT, listens, hearsNoClearSpeech)});
+}
+
 TEST(DmrPrivacy, WhoeverCallsForHelpWithoutHisKeyIsHeard) {
     const auto calls = [] {
         EXPECT_FALSE(takeKeys());

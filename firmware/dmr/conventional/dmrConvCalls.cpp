@@ -253,10 +253,12 @@ void onHeard(const Heard& heard) {
         before != OURS || self.talker != talkerBefore || self.audible != wasAudible;
     // The radio's own speech has ended that side, even where the same talker goes on behind it.
     if (self.state == OURS && heard.encrypted && self.hasSpeechKey) dmrConv_PrivacyGoesOn();
-    if (self.state == OURS && isNewOver) {
+    const bool inNeed = heard.priority == DMR_PRIORITY_EMERGENCY || dmrConv_IsEmergency();
+    const bool hears = heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear(inNeed);
+    // Amid an over the user may have switched his own encryption off, to hear it.
+    if (self.state == OURS && (isNewOver || (hears && !self.audible))) {
         dmrConv_StopHangTimer();
-        const bool inNeed = heard.priority == DMR_PRIORITY_EMERGENCY || dmrConv_IsEmergency();
-        setAudible(heard.encrypted ? self.hasSpeechKey : dmrConv_PrivacyHearsClear(inNeed));
+        setAudible(hears);
         if (!heard.encrypted) dmrConv_ClearVoiceNotice(true);
     } else if ((self.state == OUR_HANG || self.state == OTHERS_HANG) && !hung) {
         if (self.state == OUR_HANG) dmrConv_PrivacyEnd(DMR_PRIVACY_RECEIVE);
