@@ -3,6 +3,7 @@
 
 #include <random>
 #include <set>
+#include <tuple>
 #include <utility>
 
 #include "cp/scan/freqSampler.h"
@@ -17,6 +18,7 @@
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
+#include "pers/interface/emergencyMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
@@ -367,6 +369,27 @@ TEST(Scan, GoesOnAfterARestart) {
         EXPECT_FALSE(isSearching());
         EXPECT_EQ(talk(), "DCS");
     }));
+}
+
+TEST(Scan, TalksBehindACallForHelpWhereItHasCalled) {
+    const std::tuple<SceneList, SceneChannel, const char*> cases[] = {
+        {LIST_WATCH, REPEATER, "Repeater"}, {LIST_VOTING, REGION_C, "Region C"}};
+    for (const auto& [list, channel, name] : cases) {
+        SCOPED_TRACE(name);
+        onRadio(nullptr, [&] {
+            start(list);
+            scene_Carrier(channel);
+            EXPECT_EQ(heardAfter(2000), name);
+            scene_Silence(channel);
+            sim_RunFor(6000);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunFor(1000);
+            EXPECT_EQ(scene_Transmits(), name);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            sim_RunFor(3000);
+            EXPECT_EQ(talk(), name);
+        });
+    }
 }
 
 TEST(Scan, RefusesADamagedListAndStaysOnItsChannel) {

@@ -407,7 +407,9 @@ void start() {
     convUsage_Reset();
     convScan_ResetTimers(self.list);
     self.started = true;
-    self.current = self.next = self.lastActive = self.lastChecked = convScanList_FirstEntry();
+    self.current = self.next = self.lastChecked = convScanList_FirstEntry();
+    self.lastActive = convScanList_Find(self.lastActive.channel);
+    if (!self.lastActive.exists()) self.lastActive = self.current;
     const ScanEntryRef talk = talkChannel();
     osMsg_Send(TASK_ID_PERS, ScanStarted{.list = self.list,
                                          .channel = (talk.exists() ? talk : self.current).channel,
@@ -695,12 +697,16 @@ void handle(ConvScanEvent event) {
 
 void convScan_Init() { machine_Start(self.machine, table); }
 
-void convScan_Start(bool held, uint16_t list, ChannelEntry selected) {
+void convScan_Start(bool held, uint16_t list, ChannelEntry selected, ChannelEntry talksOn) {
     if (!self.machine.table || !isIdle()) {
         sysErr_Record(799, list);
         return osMsg_Send(TASK_ID_PERS, ScanRefused{.list = list, .reason = SCAN_REFUSED_RUNNING});
     }
-    self = {.machine = self.machine, .list = list, .selected = selected, .held = held};
+    self = {.machine = self.machine,
+            .list = list,
+            .selected = selected,
+            .lastActive = {.channel = talksOn},
+            .held = held};
     convScan_PostEvent(SCAN_EV_START);
 }
 

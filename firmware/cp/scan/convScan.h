@@ -6,7 +6,7 @@
 #include "storage/config/channelNumbers.h"
 
 void convScan_Init();
-void convScan_Start(bool held, uint16_t list, ChannelEntry selected);
+void convScan_Start(bool held, uint16_t list, ChannelEntry selected, ChannelEntry talksOn);
 void convScan_End(void (*ended)());  // null: PERS alone hears of it
 
 // --- What PERS wants. A channel is a record of table channelEntry; 0xFFFF leaves it to the scan.

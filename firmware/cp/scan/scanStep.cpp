@@ -238,8 +238,9 @@ constexpr VoteTransition<State> transitions[] = {
 
 }  // namespace
 
-void scanStep_Create() {
-    self.current = scanWalk_Restart();
+void scanStep_Create(ChannelEntry talksOn) {
+    const uint16_t first = scanWalk_Restart(), place = scanVote_FindChannel(talksOn);
+    self.current = place == VOTE_NO_PLACE ? first : place;
     self.onChannel = self.hasStood = false;
     self.pending = self.selected = VOTE_NO_PLACE;
     scanStep_Enter(CREATED);

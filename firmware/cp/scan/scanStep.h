@@ -3,7 +3,7 @@
 #pragma once
 #include "cp/scan/scanVote.h"
 
-void scanStep_Create();
+void scanStep_Create(ChannelEntry talksOn);
 void scanStep_Destroy();
 void scanStep_OnEvent(VoteEvent event);
 void scanStep_OnTimer();

@@ -123,13 +123,13 @@ void postBusyKnown() { osMsg_Call<onDetection>(TASK_ID_CP, CHECK_EV_BUSY_KNOWN);
 // --- Start and end
 
 // False: there is nothing to choose from.
-bool begin(uint16_t list, void (*overWithinScan)(bool byRequest)) {
+bool begin(uint16_t list, ChannelEntry talksOn, void (*overWithinScan)(bool byRequest)) {
     if (scanVote_BuildList(list) < 2) return false;
     self = {.active = true, .list = list, .overWithinScan = overWithinScan, .decay = self.decay};
     convUsage_ResetIdle();
     scanTimer_Start(self.decay, DECAY_MS);
     scanHold_Create();
-    scanStep_Create();
+    scanStep_Create(talksOn);
     scanCheck_Create();
     scanTrace_OnStart();
     machine_Start(self.machine, table);
@@ -217,8 +217,8 @@ void scanVote_OnNobodyThere() {
     self.overWithinScan(false);
 }
 
-void scanVote_Start(uint16_t list, bool held) {
-    if (!begin(list, nullptr)) {
+void scanVote_Start(uint16_t list, bool held, ChannelEntry talksOn) {
+    if (!begin(list, talksOn, nullptr)) {
         return osMsg_Send(TASK_ID_PERS, ScanRefused{.list = list, .reason = SCAN_REFUSED_NO_VOTE});
     }
     if (held) {
@@ -230,7 +230,7 @@ void scanVote_Start(uint16_t list, bool held) {
 }
 
 void scanVote_StartWithinScan(uint16_t list, void (*over)(bool byRequest)) {
-    if (!begin(list, over)) return over(false);
+    if (!begin(list, SCAN_NO_CHANNEL, over)) return over(false);
     scanVote_PushRing(STEP_EV_LEAVE);
     scanVote_RunEvents();
 }

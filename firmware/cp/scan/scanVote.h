@@ -77,7 +77,7 @@ void scanVote_OnNobodyThere();  // then the scan goes on
 
 // --- For scanRouting, which runs the events afterwards. A channel is a record of channelEntry.
 
-void scanVote_Start(uint16_t list, bool held);
+void scanVote_Start(uint16_t list, bool held, ChannelEntry talksOn);
 void scanVote_StartWithinScan(uint16_t list, void (*over)(bool byRequest));
 void scanVote_End(void (*ended)());
 void scanVote_Suspend();

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/scan/scanRouting.h"
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
 #include "gps/receiver/gpsFix.h"
@@ -116,6 +117,7 @@ void rest() {
     radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_OVER);
     emergCall_OnEmergencyStep();  // a reset that came too late for the exit
     if (former.scanList != PARAM_NO_RECORD) {
+        convAdapt_PostTalkOn(former.channel);  // those whom he has alarmed there hear how he is
         persScan_RequestStart(former.requester, former.scanList, nullptr, false);
     }
     if (self.start) osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_START);
