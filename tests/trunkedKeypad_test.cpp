@@ -139,7 +139,7 @@ TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore)
     });
 }
 
-TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsInTheCallLog) {
+TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
     constexpr uint32_t OFF_MS = 20'000;
     atBothSites([](const Site& site) {
         const auto called = [&] {
@@ -151,7 +151,7 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsInTheCallLog) {
                 panel_Do("ignition off 1000");
                 sim_RunFor(10'000);
             }
-            EXPECT_SHOWN(site.system.home, 20'000);
+            EXPECT_SHOWN("Missed call / ", 20'000);
             user_Presses("f4");
             EXPECT_SHOWN("1/1 / Missed call");
         };

@@ -386,9 +386,9 @@ void recQueue_Start(const CallModeNotice& request) {
         block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
         if (request.changed) inboxStore_Save(self.store);
     }
-    // A call for help that nobody has cleared is still news after a restart.
-    if (hasUrgent()) {
-        block.current = 0;
+    // What nobody has seen is still news after a restart, a call for help first.
+    if (hasNews()) {
+        block.current = hasUrgent() ? 0 : block.count - 1;
         self.hasNewEntry = true;
     }
     const bool hasRoom = block.isAlarmArmed && !isFull();

@@ -226,13 +226,13 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     EXPECT_EQ(shown.count, count - 1);
 }
 
-TEST(Inbox, ACallForHelpThatNobodyHasClearedIsNewsAgainAfterARestart) {
+TEST(Inbox, WhatNobodyHasSeenIsNewsAgainAfterARestart) {
     sim_MakeRadio();
     startRadio();
     startLog(INBOX_STORES, true);
     add(CALL);
     startLog(INBOX_STORES);
-    EXPECT_FALSE(shown.isNew);
+    EXPECT_TRUE(shown.isNew);
     add(HELP);
     pers_Post(SelectionStep{.forward = 1});
     startLog(INBOX_STORES);
@@ -243,6 +243,10 @@ TEST(Inbox, ACallForHelpThatNobodyHasClearedIsNewsAgainAfterARestart) {
     recQueue_PostSeen(shown.edition);
     EXPECT_TRUE(shown.isNew);
     EXPECT_EQ(shown.sender.number, secondHelp.from);
+    recQueue_PostSeen(shown.edition);
+    startLog(INBOX_STORES);
+    EXPECT_TRUE(shown.isNew);
+    EXPECT_EQ(shown.sender.number, CALL.from);
     recQueue_PostSeen(shown.edition);
     startLog(INBOX_STORES);
     EXPECT_FALSE(shown.isNew);
