@@ -953,6 +953,27 @@ TEST(Position, AScanGoesOnBehindAReport) {
     }
 }
 
+// Its place in the scan doesn't matter: PTT would go to the channel where somebody was heard last.
+TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyElsewhere) {
+    const auto reports = [](Personality& pages) {
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER, SIMPLEX});
+    };
+    const auto scans = [](ScriptedRadio&) {
+        scene_StartScan(LIST_SCAN);
+        sim_RunFor(1000);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1500);
+        EXPECT_EQ(scene_Heard(), "Repeater");
+        scene_Silence(REPEATER);
+        while (!sim_TransmitsWithin(20) && osClock_Milliseconds() < 25'000) {
+        }
+        EXPECT_EQ(scene_Transmits(), "Tracking");
+    };
+    sim_Fleet({tracking(scans, reports)});
+}
+
 TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {
     const auto scans = [] {
         scene_StartScan(LIST_WATCH);

@@ -40,7 +40,7 @@ bool cp_ReadSourceValue(ChannelEntry channel, ChannelEntry* reportChannel) {
         case CHANNEL_REPORT_TO_NOWHERE:
             break;
         case CHANNEL_REPORT_TO_THIS_CHANNEL:
-            *reportChannel = radioSvc_QueryProviderValue16();
+            *reportChannel = channel;
             return true;
         case CHANNEL_REPORT_TO_REPORT_CHANNEL:
             *reportChannel = dbGet_EntryOfChannel(

@@ -39,6 +39,7 @@ struct PositionReportSlot {
     PositionReportType reportType;
     bool isLong;
     Address address;
+    ChannelEntry ofChannel;
 };
 
 enum CycleState : uint8_t { CYCLE_IDLE, CYCLE_REPORTS, CYCLE_WAITS, CYCLE_FINISHED };
@@ -117,9 +118,13 @@ void submit(const PositionReportSlot& request) {
     osMsg_Call<posReport_OnRefused>(TASK_ID_PERS, request.done);
 }
 
-bool findChannel(PositionReportType reportType, ChannelEntry* channel) {
-    ChannelEntry from = radioSvc_QueryProviderValue16();
-    if (reportType >= REPORT_IN_EMERGENCY && !self.host->selectedChannel(&from)) return false;
+bool findChannel(const PositionReportSlot& slot, ChannelEntry* channel) {
+    ChannelEntry from;
+    if (slot.reportType >= REPORT_IN_EMERGENCY) {
+        if (!self.host->selectedChannel(&from)) return false;
+    } else if (!dbGet_IsChannel(slot.ofChannel, &from)) {
+        from = radioSvc_QueryProviderValue16();
+    }
     return dbGet_IsChannel(from, &from) && cp_ReadSourceValue(from, channel) &&
            dbGet_IsChannel(*channel, channel);
 }
@@ -127,7 +132,7 @@ bool findChannel(PositionReportType reportType, ChannelEntry* channel) {
 void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
     const PositionReportSlot& slot = self.slots[place];
     ChannelEntry channel;
-    if (!findChannel(slot.reportType, &channel)) {
+    if (!findChannel(slot, &channel)) {
         return osMsg_Send(TASK_ID_PERS, PositionResult{.slot = place, .code = POSITION_REFUSED});
     }
     char address[ADDRESS_SIZE + 1] = {};
@@ -230,8 +235,9 @@ void posReport_Init(const PositionHost& host) {
 const PositionHost& posReport_Host() { return *self.host; }
 
 void posReport_Request(PositionCompletion done, PositionReportType reportType, bool isLong,
-                       std::string_view address) {
-    submit({SLOT_AWAITS_FIX, done, posReport_BuildAndSend, reportType, isLong, addressOf(address)});
+                       std::string_view address, ChannelEntry ofChannel) {
+    submit({SLOT_AWAITS_FIX, done, posReport_BuildAndSend, reportType, isLong, addressOf(address),
+            ofChannel});
 }
 
 void posReport_Submit(PositionCompletion done,

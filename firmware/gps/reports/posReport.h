@@ -56,9 +56,10 @@ const PositionHost& posReport_Host();
 // --- Over the air
 
 using PositionCompletion = void (*)(bool delivered);  // may be null
-// An empty address: that of the settings.
+// An empty address: that of the settings. It goes where the settings of this channel say, which a
+// scan may have left; none: those of the present one.
 void posReport_Request(PositionCompletion done, PositionReportType reportType, bool isLong,
-                       std::string_view address = {});
+                       std::string_view address = {}, ChannelEntry ofChannel = ENTRY_NONE);
 // The same turn and ending, for a fix that goes elsewhere: the taker sends the slot's results.
 void posReport_Submit(PositionCompletion done, void (*take)(uint16_t slot, const PositionFix& fix));
 void posReport_OnResult(const PositionResult& result);

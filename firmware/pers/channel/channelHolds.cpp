@@ -197,7 +197,8 @@ bool awaitsEndOfCall() {
     if (!rxCall_IsInCall() && !callFlag_IsActive()) return false;
     const ChannelEntry entry = pers_GetLastUserTarget();
     ChannelEntry reportTo;
-    const bool staysHere = cp_ReadSourceValue(entry, &reportTo) && reportTo == entry;
+    const bool staysHere =
+        cp_ReadSourceValue(entry, &reportTo) && reportTo == radioSvc_QueryProviderValue16();
     return dbGet_IsDmrChannel(entry) || (!staysHere && (rxCall_IsInCall() || persScan_IsActive()));
 }
 
@@ -208,7 +209,7 @@ void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
     }
     const bool isEmergency = report.triggers & LOCREP_TRIGGER_EMERGENCY;
     posReport_Request(persLoc_OnFixDelivered, isEmergency ? REPORT_OF_ALARM : REPORT_ON_REQUEST,
-                      gps_UsesLongFrames());
+                      gps_UsesLongFrames(), {}, pers_GetLastUserTarget());
 }
 constexpr LocationSink sink = {.send = persLoc_SinkSend};
 
