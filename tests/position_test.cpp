@@ -974,6 +974,41 @@ TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyEls
     sim_Fleet({tracking(scans, reports)});
 }
 
+// Whoever is there answers at once. Meanwhile the radio hears nobody on its user's own channels.
+TEST(Position, WhatNobodyAcknowledgesElsewhereKeepsNoUserFromHearing) {
+    constexpr uint32_t CALLED_MS = 14'000;
+    for (const bool scans : {false, true}) {
+        SCOPED_TRACE(scans);
+        const auto reportsToNobody = [=](Personality& pages) {
+            const uint32_t tracking = recordOf(pages, "channel", "Tracking");
+            if (!scans) pages.set(reportTriggers_everySeconds, 0, 0, 10);
+            pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+            pages.set(channel_reportChannel, tracking, 0, SIMPLEX);
+            pages.set(gps_identity, 0, "00002009");
+            pages.set(gps_acknowledged, 0, 0, 1);
+            const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+            scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER, SIMPLEX});
+        };
+        const auto listens = [=](ScriptedRadio& port) {
+            if (scans) {
+                scene_StartScan(LIST_SCAN);
+                sim_RunUntil(5000);
+                port.send("s0F00002009Hello");
+            }
+            sim_RunUntil(CALLED_MS);
+            if (scans) scene_Carrier(REPEATER);
+            sim_RunFor(1000);
+            EXPECT_EQ(scene_Heard(), scans ? "Repeater" : "Tracking");
+        };
+        const auto calls = [=](ScriptedRadio&) {
+            sim_RunUntil(CALLED_MS);
+            if (!scans) buttons_Talk(true);
+            sim_RunFor(1500);
+        };
+        sim_Fleet({tracking(listens, reportsToNobody), tracking(calls)});
+    }
+}
+
 TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {
     const auto scans = [] {
         scene_StartScan(LIST_WATCH);

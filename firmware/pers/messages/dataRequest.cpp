@@ -7,6 +7,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/serialReports.h"
+#include "pers/messages/dataLinkFe.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
@@ -165,7 +166,8 @@ void dataReq_StopWaiting() {
 
 void dataReq_HurryAnswer() {
     sdl_StopWaiting();
-    const uint32_t withinMs = self.state == DATAREQ_AWAITING_ACK ? 1000 : 3000;
+    const uint32_t withinMs = (self.state == DATAREQ_AWAITING_ACK ? 1000 : 3000) +
+                              dataLinkFe_LeadMs() + dataLinkFe_TailMs();
     if (self.awaitsAck && osTimer_Remaining(self.timer) > withinMs) {
         osTimer_Start(self.timer, withinMs);
     }

@@ -11,6 +11,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
+#include "pers/channel/scanControl.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
@@ -93,6 +94,12 @@ bool isOnDmr() {
     return pers_CurrentServiceProfileType() == PROFILE_KIND_DMR_PROFILE;
 }
 
+// Meanwhile the user hears nobody on his own channel, or on the others that he scans.
+bool isElsewhere() {
+    const ChannelEntry channel = pers_CurrentServiceTarget();
+    return channel != ENTRY_NONE && (persScan_IsActive() || channel != pers_GetLastUserTarget());
+}
+
 // --- Sending
 
 void onFailed(uint8_t, uintptr_t, uint32_t reasons) {
@@ -107,7 +114,8 @@ void onSent(uint8_t, uintptr_t) {
     const bool isAcknowledged = self.wantsAck && isOnDmr();
     if (!dataReq_IsAwaitingAck()) sysman_SerialReports().updateDataPath();
     dataReq_OnTransmitted(self.wantsAck);
-    if (isAcknowledged) dataReq_OnAckReceived();
+    if (isAcknowledged) return dataReq_OnAckReceived();
+    if (isElsewhere()) dataReq_HurryAnswer();
 }
 
 constexpr ChannelUserOps frameOps = {.refused = onFailed, .ended = onSent, .aborted = onFailed};
