@@ -56,6 +56,8 @@ constexpr Happening happenings[] = {
     {"accepts", [](Scene& scene) { scene.site.type("answer accept"); }},
     {"calls him", [](Scene& scene) { scene.dispatch("call"); }},
     {"writes to him", [](Scene& scene) { scene.dispatch("text", " Hello"); }},
+    {"the radio is too hot", [](Scene&) { panel_Do("temp 90"); }},
+    {"it has cooled down", [](Scene&) { panel_Do("temp 25"); }},
     {"he calls a group", [](Scene& scene) { scene.app.dial(scene.at.group); }},
     {"he calls a unit", [](Scene& scene) { scene.app.dial(scene.at.unit); }},
     {"he dials", [](Scene&) { simPanel_Press("5 5 right"); }},
@@ -124,6 +126,7 @@ void play(Scene& scene) {
     }
     scene.site.type("level -60");
     scene.site.type("answer accept");
+    panel_Do("temp 25");
     scene.bearer.delayMs = 0;
     scene.bearer.codes.clear();
     if (scene.hasBearer) scene.bearer.join();
@@ -170,4 +173,32 @@ TEST(EmergencyAtSites, ReachesItsGroupWhateverHappensMeanwhile) {
             [&](Personality& pages) { pages.set(numbering_emergencyStatus, at.system, 0, status); },
             seed);
     });
+}
+
+TEST(EmergencyAtSites, GoesOnOnceTheRadioIsCoolEnoughToTransmit) {
+    for (const Place& at : places) {
+        SCOPED_TRACE(at.site);
+        std::mt19937 random;
+        SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            EXPECT_TRUE(radio.awaitService());
+            Scene scene{.at = at, .site = site, .random = random};
+            for (const char* moment : {"before the call", "amid it"}) {
+                SCOPED_TRACE(moment);
+                panel_Do("temp 90");
+                sim_RunFor(3000);
+                scene.app.put("emergency/v0/intent");
+                sim_RunFor(60'000);
+                site.skipPrinted();
+                site.type(std::string("call ") + at.help);
+                sim_RunFor(3000);
+                EXPECT_TRUE(callMgr_HasCall()) << "he hears his colleagues";
+                EXPECT_FALSE(hasReachedHelp(scene));
+                panel_Do("temp 25");
+                sim_RunFor(5000);
+                EXPECT_TRUE(hasReachedHelp(scene));
+            }
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
 }

@@ -353,7 +353,11 @@ void enterListen() {
     if (cameFrom(TCH_RECEIVE)) dmrTch_FinishTxRequest(INTERRUPT_CHANNEL_FREE);
     if (cameFrom(TCH_TX_ACCESS)) dmrAccess_Cancel();
     self.call.left.transmit = 0;
-    if (!cameFrom(TCH_RECEIVE)) self.call.unansweredFromMs = osClock_Milliseconds();
+    // What a radio that is too hot can't send isn't said anew with each try.
+    const bool hasNewWords = cameFrom(TCH_TX_END) || !self.call.unansweredFromMs;
+    if (!cameFrom(TCH_RECEIVE) && hasNewWords) {
+        self.call.unansweredFromMs = osClock_Milliseconds();
+    }
     if (!self.call.hasSync) watchSync();
     silence();
     if (!endsNow()) dtmf_PostResume();

@@ -15,6 +15,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
+#include "rf/transmitter/txSupervision.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
@@ -195,9 +196,12 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
 
 // --- Calling again
 
-// Not without service, which the user sees, and not while the radio changes its bearer.
+bool isTooHot() { return !self.overBearer && (txSup_GetBlock() & TX_BLOCK_HOT); }
+
+// Not without service, which the user sees, and not while the radio changes its bearer, or is too
+// hot to reach a site.
 bool mayCall() {
-    return callMgr_IsRunning() && !sigRec_HasNoService() &&
+    return callMgr_IsRunning() && !sigRec_HasNoService() && !isTooHot() &&
            callMgr_HeldPriority() < TRUNK_PRIORITY_BEARER_SWITCH;
 }
 
@@ -211,7 +215,14 @@ void askRefusingSites(TimeoutHolder* timer) {
 
 void onStepTimer(TimeoutHolder*) {
     if (!mayCall()) {
+        if (isTooHot()) barCalls(false);  // at least he hears his colleagues
         if (self.overBearer && sigRec_HasNoService()) (void)callMgr_BearerLayer().leaveForHelp();
+        return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
+    }
+    const bool hearsOthers = !self.barsCalls && tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
+    barCalls(true);
+    if (hearsOthers) {
+        callMgr_OpClear();
         return baseLib_TimeoutArm(&self.stepTimer, CALL_AGAIN_MS);
     }
     self.stepTimerRuns = false;
@@ -671,6 +682,7 @@ void emerg_OnCallSetUp() {
         callMgr_OpClear();
         return;
     }
+    if (isTooHot() && !tcfg_IsOutgoingPhase()) return;  // a colleague's
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
     self.triesInVain = 0;
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
