@@ -1046,6 +1046,7 @@ struct UpdatedRadio {
         EXPECT_EQ(sim_Boot(~0u, [&] { sim_Program(pages, after); }), SIM_FINISHED);
         now.hz = hz;
         hasWayBack = false;
+        active = previous = nullptr;
     }
 
     // A restart says it again.
@@ -1250,7 +1251,43 @@ TEST_F(Update, WhatIsProgrammedByCableIsNotTakenBackWithIt) {
     EXPECT_EQ(activate(), NEW_SETTINGS);
     ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(updated, programmed); }), SIM_FINISHED);
     EXPECT_EQ(rollBack(),
-              server_ResultInWords(OTAP_RESULT_FAILED, true) + ": 1.00.00.0000 442000000");
+              server_ResultInWords(OTAP_RESULT_OTHER_MANIFEST, true) + ": 1.00.00.0000 442000000");
+}
+
+// One that waits doesn't begin any more, wherever the power has failed, and one that was active is
+// taken once more.
+TEST_F(Update, WhatIsProgrammedByCableEndsAllThatItHasLeft) {
+    const Personality old = simUpdates_Pages();
+    Personality updated = old, programmed = old;
+    updated.set(channel_receiveHz, 1, 0, NEW_HZ);
+    programmed.set(channel_receiveHz, 1, 0, 442'000'000);
+    programmed.set(channel_receiveHz, 2, 0, 443'000'000);
+    const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
+    const auto inEmergency = [](UpdateServer& server) {
+        sim_RunFor(3000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        return server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+    };
+    const auto wait = [](UpdateServer& server) {
+        sim_RunFor(60'000);
+        return inService(server) + " " +
+               std::to_string(paramDb_ReadField(channel_receiveHz, 2) == 443'000'000);
+    };
+    SimEnd end = SIM_POWER_CUT;
+    for (unsigned operations = 100; end == SIM_POWER_CUT; operations += 200) {
+        simUpdates_MakeRadio(old);
+        ASSERT_EQ(send(update), "");
+        EXPECT_EQ(serve(inEmergency), server_ResultInWords(OTAP_RESULT_PENDING, false));
+        end = sim_Boot(operations, [&] { sim_Program(old, programmed); });
+        const std::string found = serve(wait), whole = "1.00.00.0000 442000000 1";
+        EXPECT_TRUE(found == whole || (end == SIM_POWER_CUT && found.ends_with(" 0"))) << found;
+    }
+    ASSERT_EQ(end, SIM_FINISHED);
+
+    EXPECT_EQ(activate(), NEW_SETTINGS);
+    ASSERT_EQ(sim_Boot(~0u, [&] { sim_Program(updated, old); }), SIM_FINISHED);
+    EXPECT_EQ(send(update), "");
+    EXPECT_EQ(activate(), NEW_SETTINGS);
 }
 
 // The one that waits for the radio's next start finds no way back either, and leaves the software.

@@ -7,6 +7,7 @@
 #include "otap/transfer/otapLog.h"
 #include "otap/transfer/otapSteps.h"
 #include "otap/update/otapBackup.h"
+#include "otap/update/otapCommands.h"
 #include "otap/update/otapDbUpdate.h"
 #include "otap/update/otapRegions.h"
 #include "otap/update/otapSchedule.h"
@@ -383,6 +384,13 @@ bool otap_MayRollBack(const OtapActivationRecord& record) {
 bool otap_PutActivationRecord(const OtapActivationRecord& record) {
     return otap_GetActivationRecord().phase == OTAP_PHASE_NONE &&
            otap_WriteActivationRecord(record);
+}
+
+void otap_ForgetUpdates() {
+    otap_DropStoredActivation();
+    if (!flashFs_Exists(recordPath())) return;  // there has been none
+    otap_DeleteBackups();
+    otap_DeleteFileSync(recordPath());
 }
 
 bool otap_StartOperation(bool rollback, bool forced, uint32_t sufi) {

@@ -69,6 +69,9 @@ OtapActivationRecord otap_GetActivationRecord();
 bool otap_MayRollBack(const OtapActivationRecord& record);
 // False: an operation is between its steps, or the store is full.
 [[nodiscard]] bool otap_PutActivationRecord(const OtapActivationRecord& record);
+// Whoever has programmed the radio otherwise ends all that updates have left: the way back, and
+// what waits. The last one may come again.
+void otap_ForgetUpdates();
 
 // The radio restarts for it. False: as above.
 [[nodiscard]] bool otap_StartOperation(bool rollback, bool forced, uint32_t sufi);

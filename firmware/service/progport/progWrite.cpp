@@ -7,7 +7,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrKeys.h"
 #include "hal/board/killFlag.h"
-#include "otap/update/otapBackup.h"
+#include "otap/update/otapActivation.h"
 #include "otap/update/otapRegions.h"
 #include "platform/crashDump.h"
 #include "platform/osMsg.h"
@@ -208,16 +208,9 @@ void noteResets(ProgSession& session) {
     }
 }
 
-// The way back from an update would lead to the settings of before these. Only one that hasn't
-// proved itself yet still needs it.
-void endWayBack() {
-    if (otap_AllBackupsExist() && !otap_TrialRunning()) otap_DeleteBackups();
-}
-
 void onInstalled(ProgSession* session, uint32_t status) {
     jointChange_Settle();
     if (status == 0) sysErr_ForgetStops();
-    if (status == 0 && !session->isInternal) endWayBack();
     session->hasInstalled |= status == 0;
     if (endWork(*session)) progPort_Finish(status == 0 ? PROG_DONE : PROG_FAILED);
 }
@@ -316,6 +309,9 @@ ProgCode progPort_End(ProgSession& session, ProgParameters) {
                          (session.database != SETTINGS ||
                           progPort_KeepContacts(progSession_Installed(session), session.edit));
     if (isRight) noteResets(session);
+    // Before the new settings are there, else a power cut could leave an update that changes them.
+    // Only one that hasn't proved itself yet still needs the way back.
+    if (isRight && !session.isInternal && !otap_TrialRunning()) otap_ForgetUpdates();
     // The flash can't do without the room that an old version of the settings takes.
     if (session.installed) paramDb_Release(&session.installed);
     self.noted = {.argument = reinterpret_cast<uintptr_t>(&session),
