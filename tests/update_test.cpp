@@ -27,6 +27,7 @@
 #include "settings/directory.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
+#include "settings/ports.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
@@ -346,6 +347,24 @@ TEST_F(Update, ChangesNoRecordOfARadioThatHasOthers) {
     simUpdates_MakeRadio(others);
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     EXPECT_EQ(activate(), failure(OTAP_RESULT_FAILED));
+}
+
+TEST_F(Update, IsRefusedByARadioThatHasMissedTheOneBefore) {
+    Personality january = simUpdates_Pages();
+    january.set(header_personality, 0, "January");
+    january.set(channel_receiveHz, 1, 0, NEW_HZ);
+    Personality february = january;
+    february.set(header_personality, 0, "February");
+    february.set(channel_receiveHz, 2, 0, NEW_HZ);
+    const SimUpdate updates[] = {
+        simUpdates_Make(0x100, {simUpdates_Settings(simUpdates_Pages(), january)}),
+        simUpdates_Make(0x200, {simUpdates_Settings(january, february)})};
+    ASSERT_EQ(send(updates[1]), "");
+    EXPECT_EQ(activate(0x200), failure(OTAP_RESULT_FAILED));
+    for (const SimUpdate& update : updates) {
+        ASSERT_EQ(send(update), "");
+        EXPECT_EQ(activate(update.manifest()), NEW_SETTINGS);
+    }
 }
 
 TEST_F(Update, APrivacyKeyComesAndIsTakenBackWithItsSettings) {

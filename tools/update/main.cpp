@@ -134,23 +134,38 @@ void makeImage(const Request& request) {
     writeFile(words[2], image);
 }
 
-std::string patchOfPages(const Words& directories, unsigned unit) {
+Personality readPages(const std::string& directory, unsigned unit) {
     Complaints complaints;
-    const Personality before = pages_Read(SCHEMA_PAGE, directories[0], complaints, unit);
-    const Personality after = pages_Read(SCHEMA_PAGE, directories[1], complaints, unit);
+    Personality pages = pages_Read(SCHEMA_PAGE, directory, complaints, unit);
     for (const std::string& complaint : complaints) fprintf(stderr, "%s\n", complaint.c_str());
     if (!complaints.empty()) exit(EXIT_FAILURE);
-    return settingsPatch_Make(before, after);
+    return pages;
+}
+
+bool haveSameName(const Personality& one, const Personality& other) {
+    const SchemaTable& header = *one.schema->find("header");
+    return one.of(header)[0].fields == other.of(header)[0].fields;
 }
 
 std::string settingsPayload(const Request& request) {
     const Words& directories = request.options.at("--pages");
     const std::optional<unsigned> unit = unitLabel_Parse(request.value("--unit", "1"));
     if (!unit) refuse("--unit is a number from 1 to " + std::to_string(FLEET_UNITS));
-    const std::string patch = patchOfPages(directories, *unit);
+    const unsigned otherUnit = *unit == FLEET_UNITS ? 1 : FLEET_UNITS;
+    const Personality before = readPages(directories[0], *unit),
+                      after = readPages(directories[1], *unit),
+                      other = readPages(directories[0], otherUnit);
+    const std::string patch = settingsPatch_Make(before, after);
     if (patch.empty()) refuse(directories[0] + " and " + directories[1] + " say the same");
-    if (!request.has("--unit") && patch != patchOfPages(directories, FLEET_UNITS)) {
+    if (!request.has("--unit") &&
+        patch != settingsPatch_Make(other, readPages(directories[1], otherUnit))) {
         refuse("this change differs from radio to radio; make an update for each with --unit N");
+    }
+    if (haveSameName(before, after)) {
+        fprintf(stderr,
+                "Give %s another name (personality, in the table header): then a radio that misses "
+                "this update refuses the next one, and doesn't end between the two\n",
+                directories[1].c_str());
     }
     return patch;
 }

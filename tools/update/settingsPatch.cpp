@@ -135,12 +135,19 @@ std::string rebuilding(const std::vector<TableForm>& forms, uint8_t highestTable
            port_Line(PORT_COPY_OTHERS, byte(0));
 }
 
-// A patch names records by their numbers, which are others where a table is longer or shorter. Such
-// a radio refuses it.
-std::string checking(const std::string& tables) {
-    const Be32 sum = static_cast<uint32_t>(
-        crc32(0, reinterpret_cast<const Bytef*>(tables.data()), static_cast<uInt>(tables.size())));
-    return port_Line(PORT_CHECKSUM, byte(PORT_TABLE_OF_TABLES) + updateFiles_BytesOf(sum));
+// A radio in which the table holds something else refuses the patch.
+std::string checking(uint8_t table, const std::string& content) {
+    const Be32 sum = static_cast<uint32_t>(crc32(0, reinterpret_cast<const Bytef*>(content.data()),
+                                                 static_cast<uInt>(content.size())));
+    return port_Line(PORT_CHECKSUM, byte(table) + updateFiles_BytesOf(sum));
+}
+
+// The pages have a name there. Where the radio has others, as when it has missed an update, it
+// would become something that nobody has ever made.
+std::string checkingName(const Personality& before) {
+    const SchemaTable& header = *before.schema->find("header");
+    return port_Line(PORT_SELECT, byte(header.database)) +
+           checking(header.number, tableForm_Of(header, before.of(header)).values);
 }
 
 std::string patchOf(uint8_t database, const Personality& before, const Personality& after) {
@@ -159,8 +166,9 @@ std::string patchOf(uint8_t database, const Personality& before, const Personali
         }
     }
     if (rebuilt.empty() && changes.empty()) return {};
-    return port_Line(PORT_SELECT, byte(database)) + checking(tables) + port_Line(PORT_BEGIN) +
-           (rebuilt.empty() ? "" : rebuilding(rebuilt, highest)) + changes +
+    // A patch names records by their numbers, which are others where a table is longer or shorter.
+    return port_Line(PORT_SELECT, byte(database)) + checking(PORT_TABLE_OF_TABLES, tables) +
+           port_Line(PORT_BEGIN) + (rebuilt.empty() ? "" : rebuilding(rebuilt, highest)) + changes +
            port_Line(PORT_INSTALL);
 }
 
@@ -170,5 +178,5 @@ std::string settingsPatch_Make(const Personality& before, const Personality& aft
     std::string lines;
     for (uint8_t database = 0; database < DATABASES; database++)
         lines += patchOf(database, before, after);
-    return lines.empty() ? lines : FORMAT_VERSION + lines;
+    return lines.empty() ? lines : FORMAT_VERSION + checkingName(before) + lines;
 }
