@@ -31,6 +31,7 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
+#include "settings/unit.h"
 #include "settings/zones.h"
 #include "sim/board/norFlash.h"
 #include "sim/board/panel.h"
@@ -48,6 +49,7 @@
 #include "storage/config/paramEdit.h"
 #include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
+#include "tools/update/settingsPatch.h"
 #include "ui/engine/uiState.h"
 
 namespace {
@@ -408,6 +410,25 @@ TEST_F(Update, APrivacyKeyComesAndIsTakenBackWithItsSettings) {
     expectKey(8);
     EXPECT_EQ(rollBack(0x300), OLD);
     expectKey(7);
+}
+
+TEST_F(Update, ForOneRadioIsRefusedByTheOthers) {
+    const Personality own = simUpdates_Pages();
+    Personality others = own, renumbered = own, after = own;
+    others.set(dmrProfile_ownUnit, 0, 0, 2002);
+    others.set(unit_serial, 0, 0, 2002);
+    renumbered.set(unit_serial, 0, 0, 2003);
+    after.set(channel_receiveHz, 1, 0, NEW_HZ);
+    const SimPayload settings{OTAP_FILE_DATABASE_PATCH, settingsPatch_Make(own, after, &others)};
+    const SimUpdate update = simUpdates_Make(MANIFEST, {settings});
+    for (const Personality& radio : {own, renumbered}) {
+        simUpdates_MakeRadio(radio);
+        ASSERT_EQ(send(update), "");
+        EXPECT_EQ(activate(), NEW_SETTINGS);
+    }
+    simUpdates_MakeRadio(others);
+    ASSERT_EQ(send(update), "");
+    EXPECT_EQ(activate(), failure(OTAP_RESULT_FAILED));
 }
 
 TEST_F(Update, OnlyWhatTheOwnerHasSignedForThisRadioIsKept) {

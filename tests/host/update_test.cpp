@@ -6,6 +6,7 @@
 #include <fstream>
 #include <thread>
 
+#include "personality/pagePlaces.h"
 #include "tests/host/runningProgram.h"
 #include "tests/host/udpClient.h"
 
@@ -59,4 +60,17 @@ TEST_F(UpdateProgram, MakesAnUpdateThatTheRadioTakesAndGivesBack) {
     const std::string manifest = made.substr(sizeof "manifest U/" - 1, 8);
     EXPECT_EQ(run("fetch " + manifest + " back && cmp back U/" + manifest + ".dat"), "");
     EXPECT_TRUE(run("status").starts_with("active     none\n"));
+}
+
+TEST_F(UpdateProgram, TakesPagesThatHaveNumbersForASmallFleet) {
+    RunningProgram radio("radio", {"--state", folder.path});
+    radio.next("ready");
+    const std::string small = "key >key && cp -r " + std::string(DEFAULT_PAGES) +
+                              " old && sed -i 's/10,1,0,{0+n}/10,1,0,{230+n}/' old/trunking && "
+                              "cp -r old new && sed -i 's/440.1M/441.0M/' new/channels";
+    EXPECT_EQ(run(small), "");
+    for (const char* arguments : {"make U --pages old new", "make U --unit 20 --pages old new"}) {
+        const std::string made = run(arguments);
+        EXPECT_NE(made.find("settings U/"), made.npos) << made;
+    }
 }

@@ -151,14 +151,14 @@ std::string settingsPayload(const Request& request) {
     const Words& directories = request.options.at("--pages");
     const std::optional<unsigned> unit = unitLabel_Parse(request.value("--unit", "1"));
     if (!unit) refuse("--unit is a number from 1 to " + std::to_string(FLEET_UNITS));
-    const unsigned otherUnit = *unit == FLEET_UNITS ? 1 : FLEET_UNITS;
+    const unsigned otherUnit = *unit == 1 ? 2 : 1;  // the pages may be for a small fleet
     const Personality before = readPages(directories[0], *unit),
                       after = readPages(directories[1], *unit),
                       other = readPages(directories[0], otherUnit);
-    const std::string patch = settingsPatch_Make(before, after);
+    const bool isForOne = request.has("--unit");
+    const std::string patch = settingsPatch_Make(before, after, isForOne ? &other : nullptr);
     if (patch.empty()) refuse(directories[0] + " and " + directories[1] + " say the same");
-    if (!request.has("--unit") &&
-        patch != settingsPatch_Make(other, readPages(directories[1], otherUnit))) {
+    if (!isForOne && patch != settingsPatch_Make(other, readPages(directories[1], otherUnit))) {
         refuse("this change differs from radio to radio; make an update for each with --unit N");
     }
     if (haveSameName(before, after)) {

@@ -150,6 +150,22 @@ std::string checkingName(const Personality& before) {
            checking(header.number, tableForm_Of(header, before.of(header)).values);
 }
 
+// Where the pages of another radio of the fleet say something else, these are about one radio
+// alone. Its serial number doesn't tell: whoever gives a radio another number leaves it that.
+std::string checkingUnit(const Personality& before, const Personality& other) {
+    const uint8_t settings = before.schema->find("header")->database;  // which is selected
+    std::string lines;
+    for (const SchemaTable& table : before.schema->tables) {
+        if (table.database != settings) continue;
+        const bool hasKeys = std::ranges::any_of(table.fields, [&](const SchemaField& field) {
+            return field.name == "publicKey" || isOfKey(table, field);
+        });
+        if (hasKeys || std::ranges::equal(before.of(table), other.of(table), isEqual)) continue;
+        lines += checking(table.number, tableForm_Of(table, before.of(table)).values);
+    }
+    return lines;
+}
+
 std::string patchOf(uint8_t database, const Personality& before, const Personality& after) {
     std::vector<TableForm> rebuilt;
     std::string changes, tables;
@@ -174,9 +190,12 @@ std::string patchOf(uint8_t database, const Personality& before, const Personali
 
 }  // namespace
 
-std::string settingsPatch_Make(const Personality& before, const Personality& after) {
+std::string settingsPatch_Make(const Personality& before, const Personality& after,
+                               const Personality* other) {
     std::string lines;
     for (uint8_t database = 0; database < DATABASES; database++)
         lines += patchOf(database, before, after);
-    return lines.empty() ? lines : FORMAT_VERSION + checkingName(before) + lines;
+    if (lines.empty()) return lines;
+    return FORMAT_VERSION + checkingName(before) + (other ? checkingUnit(before, *other) : "") +
+           lines;
 }

@@ -3,5 +3,6 @@
 #pragma once
 #include "personality/personality.h"
 
-std::string settingsPatch_Make(const Personality& before,
-                               const Personality& after);  // empty: none differ
+// Empty: none differ. With the pages that another radio of the fleet has, it is for this one alone.
+std::string settingsPatch_Make(const Personality& before, const Personality& after,
+                               const Personality* other = nullptr);
