@@ -5,6 +5,7 @@
 #include <sys/file.h>
 #include <sys/socket.h>
 #include <unistd.h>
+#include <zlib.h>
 
 #include <algorithm>
 #include <csignal>
@@ -22,6 +23,7 @@
 #include "tests/host/runningProgram.h"
 #include "tools/program/port.h"
 #include "tools/program/tableForm.h"
+#include "tools/program/transfer.h"
 
 namespace {
 
@@ -74,6 +76,15 @@ class Programming : public testing::Test {
     const std::string pages = state + "-pages";
     const std::string newPages = "'"s + DEFAULT_PAGES + "'";  // for the shell
 };
+
+// What a radio says whose table holds these.
+std::string checksum(const std::string& values) {
+    uLong sum =
+        crc32(0, reinterpret_cast<const Bytef*>(values.data()), static_cast<uInt>(values.size()));
+    std::string answer;
+    for (int i = 0; i < 4; i++, sum >>= 8) answer = "\x10"s + static_cast<char>(sum) + answer;
+    return "\xA0" + answer + "\r>";
+}
 
 }  // namespace
 
@@ -216,6 +227,46 @@ TEST(ProgrammingPort, AnAnswerWithAWrongChecksumIsNoSuccess) {
     EXPECT_EQ(port_Ask(port, PORT_INSTALL).code, PORT_DONE);
     port.received = "\xA2\0\x5F\r>"s;
     EXPECT_EQ(port_Ask(port, PORT_INSTALL).code, PORT_DAMAGED);
+    for (const int end : cable) close(end);
+}
+
+// It would lose its key for updates, and its user's contacts.
+TEST(ProgrammingPort, AnAnswerThatIsntAboutTheSelectedDatabaseIsNoBlankRadios) {
+    int cable[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, cable), 0);
+    Port port{.terminal = cable[0]};
+    const std::string selected = ">", others = checksum("others"),
+                      oneTable = "\xA1\1\0\7\2\0\0\0\0\0\0\x55\r>"s, noFields = ">";
+    port.received =
+        selected + others + oneTable + checksum("\2\0\0\0\0\0\0"s) + noFields + checksum("");
+    Transferred sent{};
+    const std::string complaint = transfer_ToRadio(
+        port, pages_Default(), false, [](size_t, size_t) {}, sent);
+    EXPECT_NE(complaint.find("disturbed"), complaint.npos) << complaint;
+    for (const int end : cable) close(end);
+}
+
+// It would lose its key likewise.
+TEST(ProgrammingPort, AnAnswerThatIsntAboutTheWantedTableIsNoRadioWithoutAKey) {
+    const Personality pages = pages_Default();
+    const SchemaTable& otap = *pages.schema->find("otap");
+    std::string tables, fields;
+    for (const SchemaTable& table : pages.schema->tables) {
+        if (table.database != otap.database) continue;
+        const TableForm form = tableForm_Of(table, pages.of(table));
+        tables += form.table;
+        fields += form.fields;
+    }
+    const std::string others(tableForm_Of(otap, pages.of(otap)).values.size(), 0);
+    int cable[2];
+    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, cable), 0);
+    Port port{.terminal = cable[0]};
+    port.received = ">" + checksum(tables) + checksum(fields) + "\xA1\0\0\0"s + others + "\x5F\r>" +
+                    checksum("its own");
+    Transferred sent{};
+    const std::string complaint = transfer_ToRadio(
+        port, pages, false, [](size_t, size_t) {}, sent);
+    EXPECT_NE(complaint.find("disturbed"), complaint.npos) << complaint;
     for (const int end : cable) close(end);
 }
 

@@ -41,8 +41,13 @@ struct Cable {
     std::string ask(PortMessage message, const std::string& parameters = {}) {
         return code == PORT_DONE ? keep(port_Ask(port, message, parameters)) : "";
     }
+    // Nothing checks the number of the table that is asked for, nor whether all of it has come.
     std::string read(uint8_t table) {
-        return code == PORT_DONE ? keep(port_Read(port, table, counter())) : "";
+        if (code != PORT_DONE) return "";
+        const std::string values = keep(port_Read(port, table, counter()));
+        const bool isRight = has(table, values);
+        if (code == PORT_DONE && !isRight) code = PORT_DISTURBED;
+        return values;
     }
     void write(uint8_t table, const std::string& values) {
         if (code == PORT_DONE) code = port_Write(port, table, values, counter());
@@ -78,6 +83,15 @@ Database open(Cable& cable, const Personality& personality, uint8_t number) {
         cable.has(PORT_TABLE_OF_TABLES, tables) && cable.has(PORT_TABLE_OF_FIELDS, fields);
     database.radioTables = isSame ? tables : cable.read(PORT_TABLE_OF_TABLES);
     database.radioFields = isSame ? fields : cable.read(PORT_TABLE_OF_FIELDS);
+    // Nothing checks the number that selects it, and a radio that has restarted gives the prompt
+    // that answers for it.
+    const auto isThere = [&](const SchemaTable* table) {
+        return table->isHeader && !tableForm_Find(database.radioTables, table->number).empty();
+    };
+    if (cable.code == PORT_DONE && !database.isBlank() &&
+        std::ranges::none_of(database.tables, isThere)) {
+        cable.code = PORT_DISTURBED;
+    }
     return database;
 }
 
