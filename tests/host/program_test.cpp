@@ -164,6 +164,16 @@ TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {
     EXPECT_EQ(again.next("unit"), "     8\n");
 }
 
+TEST_F(Programming, TheContactsOfABackupComeWhenTheyAreAskedFor) {
+    RunningProgram radio("radio", {"--state", state, "--start", "program"});
+    radio.next("ready");
+    run("--read " + pages);
+    std::ofstream(pages + "/directory", std::ios::app) << "\nuserEntry:\n0  name=\"Ann\"\n";
+    EXPECT_NE(run(pages).find("keeps his own contacts"), std::string::npos);
+    EXPECT_NE(run("--all " + pages).find("are new"), std::string::npos);
+    EXPECT_EQ(run(pages), "the radio has all this already\n");
+}
+
 TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
     RunningProgram radio("radio", {"--state", state, "--blank"});
     radio.next("blank");

@@ -121,6 +121,11 @@ int download(Port& port, const Options& options, const Personality& personality)
         printf("it lacks privacy key %u, which the pages only name: no speech with privacy on\n",
                key);
     }
+    if (sent.leavesContacts) {
+        printf(
+            "its user keeps his own contacts; --all gives him those of the pages, and their "
+            "calibration\n");
+    }
     return EXIT_SUCCESS;
 }
 

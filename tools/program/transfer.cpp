@@ -138,9 +138,17 @@ void takeRadiosKey(Cable& cable, Personality& personality) {
 
 // --- To the radio
 
+constexpr char DIRECTORY[] = "userEntry";
+
 bool belongsToUser(const SchemaTable& table) {
-    constexpr char DIRECTORY[] = "userEntry";
     return table.name == DIRECTORY || table.parallelTo == DIRECTORY;
+}
+
+bool holdsContacts(const SchemaTable& table, const std::vector<PersonalityRecord>& records) {
+    if (table.name != DIRECTORY) return false;
+    const size_t name = *table.find("name");
+    return std::ranges::any_of(
+        records, [&](const PersonalityRecord& record) { return record.fields[name][0] != 0; });
 }
 
 bool belongsToRadio(uint8_t database) {
@@ -179,6 +187,7 @@ struct Change {
     // Numbers of tables that needn't read back as they were sent: the radio keeps its keys apart,
     // and its user's contacts at their channels.
     std::vector<uint8_t> adapted;
+    bool leavesContacts = false;  // the radio has others
 };
 
 Change compare(Cable& cable, const Personality& personality, uint8_t number, bool everything) {
@@ -188,7 +197,12 @@ Change compare(Cable& cable, const Personality& personality, uint8_t number, boo
     for (size_t i = 0; i < database.forms.size() && cable.code == PORT_DONE; i++) {
         const TableForm& form = database.forms[i];
         const bool isThere = !tableForm_Find(database.radioTables, form.number).empty();
-        if (isThere && belongsToUser(*database.tables[i]) && !everything) continue;
+        if (isThere && belongsToUser(*database.tables[i]) && !everything) {
+            const SchemaTable& table = *database.tables[i];
+            change.leavesContacts |=
+                holdsContacts(table, personality.of(table)) && !isSame(cable, database, form);
+            continue;
+        }
         if (isSame(cable, database, form)) continue;
         change.isRebuilt = change.isRebuilt || !database.hasShapeOf(form);
         change.forms.push_back(form);
@@ -251,6 +265,7 @@ std::string transfer_ToRadio(Port& port, Personality personality, bool everythin
     std::vector<Change> changes;
     for (uint8_t number = 0; number < DATABASES; number++) {
         Change change = compare(cable, personality, number, everything);
+        transferred.leavesContacts |= change.leavesContacts;
         if (!change.forms.empty()) changes.push_back(std::move(change));
     }
     for (const Change& change : changes) {

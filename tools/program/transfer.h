@@ -10,6 +10,7 @@ struct Transferred {
     size_t tables;
     size_t bytes;
     std::vector<uint32_t> lackingKeys;  // privacy keys that only another radio has
+    bool leavesContacts;                // its user's, of which the pages have others
 };
 
 // What belongs to this one radio stays unless everything is asked for: its calibration, its serial
