@@ -12,6 +12,7 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
 #include "sim/board/buttons.h"
@@ -22,6 +23,7 @@
 #include "sim/cpu/runEnd.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -96,6 +98,33 @@ TEST(Alarm, ARadioThatStaysDownCallsForHelp) {
         lie();
         EXPECT_EQ(after(30'000), "");
     }));
+}
+
+TEST(Alarm, CallsForHelpAlsoWhileAScanStandsWhereItCannot) {
+    constexpr uint16_t TRACKED = 5;
+    for (const bool onlyReceives : {false, true}) {
+        SCOPED_TRACE(onlyReceives);
+        Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+        if (onlyReceives) {
+            pages.set(channel_transmitHz, REPEATER, 0, 0);
+        } else {
+            pages.set(channel_profile, REPEATER, 0, TRACKED);
+            pages.set(profile_emergencyAllowed, TRACKED, 0, 0);
+        }
+        scene_SetMembers(pages, LIST_WATCH, {REPEATER, SIMPLEX});
+        pages.set(powerUp_mode, 0, 0, POWER_UP_MODE_SCAN_LIST);
+        pages.set(powerUp_scanList, 0, 0, LIST_WATCH);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+            lie();
+            for (int overs = 0; overs < 3; overs++) {
+                scene_Carrier(REPEATER);
+                sim_RunFor(5000);
+                scene_Silence(REPEATER);
+                sim_RunFor(5000);
+            }
+            EXPECT_TRUE(pers_AreBothFlagsSet());
+        }));
+    }
 }
 
 TEST(Alarm, WatchesOverSomebodyWhoseRadioGoesOffWhenNobodyUsesIt) {

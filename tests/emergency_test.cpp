@@ -549,21 +549,27 @@ TEST(Emergency, HasHighPowerWhereItsSettingsSayIt) {
     }
 }
 
-TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneThatOnlyReceives) {
-    const auto onlyHears = [](Personality& pages) {
-        pages.set(channel_transmitHz, REPEATER, 0, 0);
-        scene_SetMembers(pages, LIST_WATCH, {WITH_CTCSS, REPEATER});
-    };
-    onRadio(onlyHears, [] {
-        scan(LIST_WATCH);
-        sim_RunFor(1000);
-        scene_Carrier(REPEATER);
-        sim_RunFor(1000);
-        EXPECT_EQ(scene_Heard(), "Repeater");
-        ask(EMERGENCY_START);
-        EXPECT_EQ(sentIn(15), "Simplex:10 ");
-        EXPECT_EQ(told(), "begun cycle ");
-    });
+TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneThatOnlyReceivesOrForbidsIt) {
+    constexpr uint16_t TRACKED = 5;
+    for (const bool forbids : {false, true}) {
+        SCOPED_TRACE(forbids);
+        const auto onlyHears = [forbids](Personality& pages) {
+            if (forbids) pages.set(channel_profile, REPEATER, 0, TRACKED);
+            if (forbids) pages.set(profile_emergencyAllowed, TRACKED, 0, 0);
+            if (!forbids) pages.set(channel_transmitHz, REPEATER, 0, 0);
+            scene_SetMembers(pages, LIST_WATCH, {WITH_CTCSS, REPEATER});
+        };
+        onRadio(onlyHears, [] {
+            scan(LIST_WATCH);
+            sim_RunFor(1000);
+            scene_Carrier(REPEATER);
+            sim_RunFor(1000);
+            EXPECT_EQ(scene_Heard(), "Repeater");
+            ask(EMERGENCY_START);
+            EXPECT_EQ(sentIn(15), "Simplex:10 ");
+            EXPECT_EQ(told(), "begun cycle ");
+        });
+    }
 }
 
 TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {

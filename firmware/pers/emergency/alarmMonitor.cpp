@@ -327,8 +327,10 @@ void tellPermission() {
     answer(isAllowed() ? ALARM_CHANNEL_ALLOWS : ALARM_CHANNEL_FORBIDS, ALARM_SWITCHED_BY_CHANNEL);
 }
 
+// A scan may stand where no emergency is allowed. The call then goes to the user's own channel.
 void alarmMon_OnChannelSelected(uint16_t profile) {
-    self.isAllowedHere = paramDb_ReadField(profile_emergencyAllowed, profile) != 0;
+    self.isAllowedHere = paramDb_ReadField(profile_emergencyAllowed, profile) != 0 ||
+                         dbGet_ProfileOf(pers_GetLastUserTarget(), profile_emergencyAllowed) != 0;
     tellPermission();
     for (Watch* watch : {&self.sensor, &self.inactivity}) {
         if (isIn(*watch, ALARM_WATCHING, ALARM_WARNING, ALARM_NOT_ALLOWED))

@@ -226,10 +226,12 @@ void emergencyChannel_Reset() {
     self.refusals = 0;
 }
 
+// A scan may have heard last where no emergency is allowed. The user's own channel is there, too.
 bool emergency_FindChannel(ChannelEntry* channel) {
     uint16_t settings;
     *channel = radioSvc_QueryProviderValue16();
-    if (!dbGet_FindEmergency(*channel, &settings)) *channel = pers_GetLastUserTarget();
+    if (!dbGet_FindEmergency(*channel, &settings) || !allowsEmergency(*channel))
+        *channel = pers_GetLastUserTarget();
     if (!dbGet_FindEmergency(*channel, &settings)) return false;
     const bool allowed = allowsEmergency(*channel);
     if (paramDb_ReadField(emergency_ownChannel, settings) == 1) {
