@@ -69,11 +69,12 @@ auto transmits(bool keyed) {
 }
 
 constexpr uint16_t REPLY = 5;  // record of storedCall
-void setReply(Personality& pages) {
-    for (const uint32_t part : {storedCall_digitsB, storedCall_digitsC}) {
-        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
-            pages.set(part, REPLY, place++, digit);
-        }
+void setReply(Personality& pages, std::vector<uint32_t> caller = {1, 2, 3, 4, 6}) {
+    for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
+        pages.set(storedCall_digitsB, REPLY, place++, digit);
+    }
+    for (uint32_t place = 0; const uint32_t digit : caller) {
+        pages.set(storedCall_digitsC, REPLY, place++, digit);
     }
     pages.set(storedCall_gapB, REPLY, 0, 1);
     pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
@@ -247,7 +248,26 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
              2500,
              {"", OVER + IN_GROUP, IN_GROUP}},  // of a group nobody answers
             {{{hasSent("1234A.12345."), isAtRest}, {hasSent("")}}, 0, {}},
+            {{{"d012349-12345"}}, 2000, {"", toNobody, toNobody}},
+            {{{}, {}, {"d012349-12347"}}, 3000, {"r00030FF12349-12347 p16", "r00030FF12349-12347"}},
+            {{{"c"}, {}, {"c"}}, 3000, {"p3A", "", "p3A"}},
         },
+        answers);
+}
+
+TEST(Selcall, IsAnsweredAlsoWhereOnlyTheCallersLastDigitsAreSent) {
+    const auto answers = [](Personality& pages) {
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        setReply(pages, {3, 4, 6});
+        for (const ParamField format : {selectiveCall_sendFormat, selectiveCall_receivePattern}) {
+            for (const uint32_t place : {9, 10}) pages.set(format, 1, place, SELCALL_ENTRY_GAP);
+        }
+    };
+    sim_PlayScript(
+        {ALL_TO_SELECTIVE,
+         {{{"d012346-345"}}, 9000, {"p1C1", "r00000FF345", "r00030FF12346-345 r00030FF12346-346"}}},
         answers);
 }
 

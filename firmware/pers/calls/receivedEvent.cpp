@@ -86,11 +86,24 @@ bool answersEmergency(const SignallingEvent& event, const ReceivedCallRecord& ca
     return true;
 }
 
-// A selective call is answered with any call for somebody else: mostly the called radio's address.
+std::span<const uint8_t> digitsOf(const CallAddress& address) {
+    return {address.digits, address.length};
+}
+
+// Some fleets send fewer digits of the caller, or none.
+bool isToItsCaller(const ReceivedCallRecord& call) {
+    const auto caller = digitsOf(call.caller), called = digitsOf(call.called);
+    const size_t sent = std::min(caller.size(), called.size());
+    return std::ranges::equal(caller.last(sent), called.last(sent));
+}
+
+// A selective call is answered with a call of the called radio to itself. Others may call each
+// other meanwhile, or the same radio.
 bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call) {
     if (event.subClass != SIGNALLING_ANSWER && event.eventKind != SIGNALLING_OVERHEARD)
         return false;
     if (event.phase == SIGNALLING_MDC1200) return true;
+    if (event.subClass != SIGNALLING_ANSWER && !isToItsCaller(call)) return false;
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,
                     .level = call.level,
@@ -205,8 +218,7 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     if (call.subKind == CALL_IN_EMERGENCY || call.subKind == CALL_IN_EMERGENCY_TO_GROUP) {
         uint32_t caller = call.caller.number;
         if (event.phase != SIGNALLING_DMR) {
-            for (const uint8_t digit : std::span(call.caller.digits, call.caller.length))
-                caller = caller * 16 + digit;
+            for (const uint8_t digit : digitsOf(call.caller)) caller = caller * 16 + digit;
         }
         emergencyTurn_OnOthersCall(caller);
     }
