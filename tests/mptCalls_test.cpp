@@ -579,7 +579,7 @@ TEST(MptCalls, CallsAreDivertedUntilThatIsEnded) {
     sim_MptFleet(site, {part(200), part(201), part(202)});
 }
 
-TEST(MptCalls, WhoIsAwayIsAskedToCallBack) {
+TEST(MptCalls, WhoIsAwayIsAskedToCallBackButHearsACallForHelp) {
     const SimSite site("mpt");
     const auto caller = [](TrunkedRadio& a) {
         a.dial("*0*41#");
@@ -588,11 +588,14 @@ TEST(MptCalls, WhoIsAwayIsAskedToCallBack) {
         EXPECT_EQ(toldUntil(a, 2.2), "c00100c90000");
         a.dial("41");
         EXPECT_EQ(toldUntil(a, 3.5), "e40100c90007");
+        a.dial("*9*41");
+        EXPECT_EQ(toldUntil(a, 5), "d40100c90005 c40100c90000");
     };
     const auto away = [](TrunkedRadio& b) {
         EXPECT_EQ(toldUntil(b, 2), "");
         b.dial("*48#");
         EXPECT_EQ(toldUntil(b, 3.5), "e50100c80007");
+        EXPECT_EQ(toldUntil(b, 5), "a50100c80000 c50100c80000");
     };
     sim_MptFleet(site, {caller, away}, [](Personality& pages) {
         pages.set(permissions_serviceMode, SIM_MPT, 0, PERMISSIONS_SERVICE_MODE_CALL_BACKS);

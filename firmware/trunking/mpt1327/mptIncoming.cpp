@@ -147,11 +147,11 @@ bool isEngaged(const MptFields& ahy) {
 
 uint16_t emergencyFlag(const MptFields& ahy) { return ahy.ahyE ? TRUNK_FLAG_EMERGENCY : 0; }
 
-// The user is away: the caller is noted, to be called back.
-void queueCall(const MptFields& ahy, TrunkAddress caller) {
+// The user is away: the caller is noted, to be called back. Whoever needs help gets through.
+void queueCall(TrunkAddress caller) {
     mpt_SendAck(MPT_ACKB);
     hunt_SendCallMgrIndicationB(TERM_RECEIVE_CALL_BACK, caller);
-    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, emergencyFlag(ahy), caller);
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, 0, caller);
 }
 
 void beginCall(const MptFields& ahy, Caller caller, bool alerts) {
@@ -196,10 +196,8 @@ void mpt_OnIncomingAhy() {
     if (ahy.dFlag && !takesDataCalls()) return mpt_SendAck(MPT_ACKX);
     if (isEngaged(ahy)) return mpt_SendAck(MPT_ACKV, true);
     const Caller caller = callerOf(message);
-    if (hunt_IsServiceLevel1() && !ahy.dFlag && caller.isKnown &&
-        !mpt_Call().isSpecialEmergency()) {
-        return queueCall(ahy, caller.address);
-    }
+    const bool isQueued = hunt_IsServiceLevel1() && !ahy.dFlag && !ahy.ahyE && caller.isKnown;
+    if (isQueued && !mpt_Call().isSpecialEmergency()) return queueCall(caller.address);
 
     const bool alerts = ahy.ahyCheck && !ahy.dFlag && hunt_RingsFirst() && !hunt_GetModeFlag1();
     mpt_SendAck(alerts ? MPT_ACKI : MPT_ACK);
