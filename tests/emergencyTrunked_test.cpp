@@ -12,6 +12,7 @@
 #include "platform/osClock.h"
 #include "settings/calls.h"
 #include "settings/dmrSystems.h"
+#include "settings/hunting.h"
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -833,6 +834,29 @@ TEST(TrunkedEmergencies, LeaveTheirUserFreeForAColleaguesNextOne) {
         sim_RunUntil(43'000);
     };
     sim_TrunkedFleet(SIM_DMR, {first, needsHelp(40'000, 42'000)});
+}
+
+// Where his radio ends a silent call before the site does, that still invites him to it.
+TEST(TrunkedEmergencies, GoOnInAGroupOfAnotherPrefixThoughNobodyAnswers) {
+    const SimSite site("mpt");
+    const auto part = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        for (uint32_t ms = 0; ms < 200'000; ms += 1000) {
+            radio.listen(1000);
+            ASSERT_TRUE(emerg_IsActive()) << ms << simPanel_Text();
+        }
+        app.del(INTENT);
+        radio.listen(2000);
+    };
+    sim_TrunkedFleet(
+        SIM_MPT, {part},
+        [](Personality& pages) {
+            pages.set(numbering_emergencyPrefix, SIM_MPT, 0, 2);
+            pages.set(hunting_inactivity, SIM_MPT, 0, 11);
+        },
+        1);
 }
 
 // His disconnect is lost where the other one begins to talk at the same moment.

@@ -68,7 +68,9 @@ bool wants(const MptGrant& grant) {
     if (mpt_GetCallPhase() == MPT_PHASE_INCOMING) {
         return !onlyAsGroup && (!disabled || servesData(grant.gtcData));
     }
-    return asGroup ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
+    // Whoever is about to call for help again bars calls, and so his invitation to the former one.
+    const bool isOwnFormerCall = isInOwnName && !grant.gtcData;
+    return asGroup || isOwnFormerCall ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }
 
 // A choice counts a moment after its last step: the call of a group that he has only passed may
