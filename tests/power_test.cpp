@@ -3,17 +3,22 @@
 
 #include "cp/task/powerDown.h"
 #include "hal/board/gpio.h"
+#include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
+#include "settings/powerUp.h"
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
 #include "sim/testing/simBoot.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/wholeRadio.h"
+#include "storage/config/persStore.h"
 
 namespace {
 
@@ -104,6 +109,28 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     });
     EXPECT_EQ(end, SIM_RESTARTED);
     EXPECT_EQ(sim_Noted(), 2u);
+}
+
+TEST(Power, AnEmptyBatteryDecidesOnlyAboutTheNextStart) {
+    constexpr uint16_t FIXED = 1, LAST = 2;
+    Personality pages = pages_Default();
+    pages.set(powerUp_last, 0, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController().ask("g010002", 3000);
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            constexpr uint8_t WAS_EMPTY = 1;
+            EXPECT_TRUE(persStore_BeginWrite());
+            persStore_SaveItem(PERS_ITEM_REPORT_PENDING, &WAS_EMPTY, sizeof WAS_EMPTY);
+            persStore_EndWrite();
+        });
+        sim_RunFor(1000);
+    }));
+    for (const uint16_t channel : {LAST, FIXED}) {
+        EXPECT_TRUE(sim_WithSameRadio([channel] {
+            sim_RunFor(3000);
+            EXPECT_EQ(pers_GetUserChannel(), channel);
+        }));
+    }
 }
 
 // An engine that starts takes the ignition away for a moment.

@@ -326,6 +326,10 @@ void sysman_SendUnitNotice(Requester requester, UnitNotice notice) {
 void sysman_SendModeIndexNotice() {
     osMsg_Send(TASK_ID_PERS, ModeHandlerReady{.modeIndex = sysman_GetModeHandlerIndex()});
     self.reportPending = false;
+    // The supply had failed before this start alone.
+    if (!persStore_HasItem(PERS_ITEM_REPORT_PENDING) || !persStore_BeginWrite()) return;
+    persStore_InvalidateItem(PERS_ITEM_REPORT_PENDING);
+    persStore_EndWrite();
 }
 
 void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser) {
