@@ -24,6 +24,7 @@
 #include "rf/receiver/rxLevel.h"
 #include "settings/channels.h"
 #include "settings/powerUp.h"
+#include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
@@ -351,6 +352,28 @@ TEST(Scan, IsHeldByTheMicrophone) {
         EXPECT_EQ(visitedIn(8000), 1u);
         request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
         EXPECT_TRUE(isSearching());
+    });
+}
+
+TEST(Scan, GoesOnWhereTheTalkKeyIsBarred) {
+    constexpr uint16_t OF_SELECTIVE = 2;
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SELECTIVE});
+        pages.set(profile_barMicrophoneKey, OF_SELECTIVE, 0, 1);
+        pages.set(profile_barAccessoryKey, OF_SELECTIVE, 0, 1);
+    };
+    onRadio(change, [] {
+        choose(SELECTIVE);
+        start(LIST_WATCH);
+        EXPECT_EQ(talk(), "Simplex");
+        sim_RunFor(6000);
+        scene_Carrier(SELECTIVE);
+        EXPECT_EQ(heardAfter(1000), "Selective");
+        scene_Silence(SELECTIVE);
+        EXPECT_EQ(talk(), "nothing");
+        sim_RunFor(5000);
+        scene_Carrier(SIMPLEX);
+        EXPECT_EQ(heardAfter(1000), "Simplex");
     });
 }
 

@@ -61,7 +61,6 @@ struct Key {
     KeyState state;
     bool pressed;
     bool hasCalled;
-    bool barredOnChannel;
     bool isKept;  // pressed while keys are deferred, or before a channel that has been chosen
     TransmitKey kept;
     bool talksOn;  // behind the alarm that has cut it off
@@ -118,9 +117,13 @@ bool isBarredOnHook(const Key& key) {
     return !self.emergency && (self.modes & KEY_MODE_ON_HOOK) &&
            rule(key, transmitKey_barredOnHook);
 }
-bool isBarred(const Key& key) {
-    return isBarredOnHook(key) ||
-           (!self.emergency && (self.modes & KEY_MODE_WITHOUT_CALL) && key.barredOnChannel);
+// On the channel that the speech goes to: a scan may have just chosen it.
+bool isBarredOnChannel(const Key& key) {
+    constexpr ParamField bars[] = {profile_barMicrophoneKey, profile_barAccessoryKey,
+                                   profile_barHeadsetKey};
+    uint16_t profile;
+    return !self.emergency && (self.modes & KEY_MODE_WITHOUT_CALL) &&
+           pers_GetSelectedItem(&profile) && paramDb_ReadField(bars[key.index], profile) != 0;
 }
 
 // --- The end of a key's use
@@ -171,10 +174,16 @@ void refuse(Key& key) {
     finish(key);
 }
 
+// A scan that has stopped for its speech goes on.
+void refuseOnChannel(Key& key) {
+    refuse(key);
+    if (!linkSlot_AnyBusy()) pers_CancelPendingSelection();
+}
+
 // --- From the key to the transmitter
 
 void open(Key& key) {
-    if (isBarred(key)) return refuse(key);
+    if (isBarredOnHook(key) || isBarredOnChannel(key)) return refuseOnChannel(key);
     if (self.defersForAlarm) {
         if (isOnDmrChannel()) dmrConv_PostSpeechWaits(true);
         return;
@@ -477,6 +486,7 @@ void showBlocked() {
 void block(Key& key) {
     if (self.blocked & KEY_CLASS_EMERGENCY_CHANNEL) linkSlot_ReleasePublic(key.index);
     if (!isBusy(key)) return;
+    if (awaitsChannel(key)) return refuseOnChannel(key);
     if (key.state == KEY_TRANSMITS) linkMachine_Withdraw(key.index, true);
     refuse(key);
 }
@@ -594,14 +604,6 @@ void linkSlot_EndOpenSlots(KeyEnd reason) {
         hadCall |= key.hasCalled;
     }
     if (hadCall) pers_RaiseIndication(INDICATION_KEY_CALL_OVER);
-}
-
-void linkSlot_ApplyChannelRestrictions(uint16_t profile) {
-    constexpr ParamField bars[] = {profile_barMicrophoneKey, profile_barAccessoryKey,
-                                   profile_barHeadsetKey};
-    for (Key& key : self.keys) {
-        key.barredOnChannel = paramDb_ReadField(bars[key.index], profile) != 0;
-    }
 }
 
 void linkSlot_PlayTalkPermit() {
