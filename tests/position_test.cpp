@@ -8,6 +8,7 @@
 #include <random>
 #include <sstream>
 
+#include "cp/channel/channelParams.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
 #include "pers/calls/callFlag.h"
@@ -1007,6 +1008,35 @@ TEST(Position, WhatNobodyAcknowledgesElsewhereKeepsNoUserFromHearing) {
         };
         sim_Fleet({tracking(listens, reportsToNobody), tracking(calls)});
     }
+}
+
+// A report that meets others' data on the channel for that comes back later.
+TEST(Position, AReportWaitsItsTurnWhereTheUserHearsHisColleagues) {
+    constexpr uint32_t ENDS_MS = 120'000, STEP_MS = 50, LONGEST_MS = 1500;
+    const auto elsewhere = [](Personality& pages) {
+        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+        pages.set(channel_reportChannel, tracking, 0, SIM_DMR_DIRECT);
+    };
+    const auto reports = [=](ScriptedRadio&) {
+        const uint32_t home = ctxParam_RxFrequency();
+        uint32_t awayMs = 0, longestMs = 0;
+        while (osClock_Milliseconds() < ENDS_MS) {
+            sim_RunFor(STEP_MS);
+            awayMs = ctxParam_RxFrequency() == home ? 0 : awayMs + STEP_MS;
+            longestMs = std::max(longestMs, awayMs);
+        }
+        EXPECT_GT(longestMs, 0u);
+        EXPECT_LE(longestMs, LONGEST_MS);
+    };
+    const auto writes = [=](ScriptedRadio& port) {
+        while (osClock_Milliseconds() < ENDS_MS) port.ask("s0F00002009Hello", 800);
+    };
+    const auto isOnDmr = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    };
+    sim_Fleet({tracking(reports, elsewhere), tracking(writes, isOnDmr)});
 }
 
 TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {

@@ -240,8 +240,9 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     bool group;
     bool confirmed;
     bool withoutPreamble;
-    bool yieldsToCalls;  // refused until nobody may be answered any more
-    bool isSentOnce;     // else it waits for others' speech; a datagram also if that covers it
+    bool yieldsToCalls;   // refused until nobody may be answered any more
+    bool isSentOnce;      // else it waits for others' speech; a datagram also if that covers it
+    bool waitsElsewhere;  // refused where others' data are on their way
     bool altPreamble;
 };
 struct TxDataRequest : TxRequestHead {

@@ -49,6 +49,7 @@ constinit struct {
     uint8_t key;
     DmrConvTransmission transmission;  // its bytes are kept until it ends
     bool isSentOnce;
+    bool waitsElsewhere;
     bool yieldsToCalls;
     bool awaitsTurn;
     bool isCovered;  // by the speech of others, before it began or amid it
@@ -204,6 +205,7 @@ void onChannelReady(bool ready) {
     if (!ready || self.isAborted || isCallFirst) {
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (mustWait(hasWaited)) {
+        if (self.waitsElsewhere) return dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
         awaitTurn();
     } else if (!transmit()) {
         // Somebody talks, or has begun to as it was asked for.
@@ -352,6 +354,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
     self.busy = true;
     self.isAborted = self.isCovered = false;
     self.isSentOnce = block.isSentOnce;
+    self.waitsElsewhere = block.waitsElsewhere;
     self.yieldsToCalls = block.yieldsToCalls;
     self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;

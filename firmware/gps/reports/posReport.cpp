@@ -50,6 +50,7 @@ constinit struct {
     const PositionHost* host;
     PositionReportSlot slots[POSITION_SLOTS];
     bool hasReported;
+    bool hasMetOthers;
 
     bool replyIsLong;
     Address replyAddress;
@@ -253,8 +254,11 @@ void posReport_OnResult(const PositionResult& result) {
         return;
     }
     slot.state = SLOT_FREE;
+    self.hasMetOthers = result.code == POSITION_MET_OTHERS;
     complete(slot.done, result.code == POSITION_DELIVERED);
 }
+
+bool posReport_HasMetOthers() { return self.hasMetOthers; }
 
 bool posReport_OnRemoteRequest(std::string_view payload, uint8_t format, uint8_t type) {
     constexpr uint8_t FORMAT_TEXT = 2, TYPE_SENTENCE = 6;

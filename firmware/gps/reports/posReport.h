@@ -23,6 +23,7 @@ enum PositionResultCode : uint32_t {    // of a PositionResult
     POSITION_REFUSED,
     POSITION_DELIVERED,
     POSITION_FAILED,
+    POSITION_MET_OTHERS,  // who were transmitting
 };
 
 // --- What the radio's core does for the reports
@@ -63,6 +64,7 @@ void posReport_Request(PositionCompletion done, PositionReportType reportType, b
 // The same turn and ending, for a fix that goes elsewhere: the taker sends the slot's results.
 void posReport_Submit(PositionCompletion done, void (*take)(uint16_t slot, const PositionFix& fix));
 void posReport_OnResult(const PositionResult& result);
+bool posReport_HasMetOthers();  // the one whose completion is told now
 
 // The payload of a short message about positions, with the two parts of its code. False: it is
 // left to the serial port.

@@ -15,6 +15,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persNotices.h"
+#include "pers/emergency/emergency.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/listMessages.h"
 #include "pers/lines/functionSwitch.h"
@@ -165,8 +166,10 @@ void usePreset() {
 // --- Position reports
 
 void persLoc_OnFixDelivered(bool delivered) {
-    if (self.reportsPositions)
-        locRep_PostDeliveryResult(delivered ? LOCREP_DELIVERED : LOCREP_FAILED);
+    const bool comesLater = posReport_HasMetOthers() && !pers_AreBothFlagsSet();
+    LocationDelivery result = comesLater ? LOCREP_RETRY_AFTER_CALL : LOCREP_FAILED;
+    if (delivered) result = LOCREP_DELIVERED;
+    if (self.reportsPositions) locRep_PostDeliveryResult(result);
     pers_CancelPendingSelection();
 }
 

@@ -205,6 +205,7 @@ void dataReq_OnTransmitFailed(uint32_t reasons, bool lacksAck) {
         return fail(DATAREQ_FORBIDDEN);
     }
     if (lacksAck) return acknowledge(false);
+    if (self.mode == SDL_BY_POSITION && reasons & TX_REFUSED_BUSY) return fail(DATAREQ_BUSY);
     fail(reasons & TX_NOT_CHECKED ? DATAREQ_TIMED_OUT : DATAREQ_FAILED);
 }
 

@@ -37,7 +37,10 @@ constexpr DataReqOps opsOfSlot = {
         [](bool answerFollows) {
             tell<Slot>(answerFollows ? POSITION_LEAVES : POSITION_DELIVERED);
         },
-    .result = [](DataReqResult) { tell<Slot>(POSITION_FAILED); },
+    .result =
+        [](DataReqResult why) {
+            tell<Slot>(why == DATAREQ_BUSY ? POSITION_MET_OTHERS : POSITION_FAILED);
+        },
     .acknowledged = [](bool ok) { tell<Slot>(ok ? POSITION_DELIVERED : POSITION_FAILED); },
 };
 constexpr DataReqOps reportOps[POSITION_SLOTS] = {opsOfSlot<0>, opsOfSlot<1>, opsOfSlot<2>};

@@ -184,6 +184,7 @@ bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
         record.mode == SDL_BY_POSITION || record.mode == SDL_BY_POSITION_WITH_SPEECH;
     block->altPreamble = isPosition;
     block->isSentOnce = isPosition;
+    block->waitsElsewhere = isPosition && isElsewhere() && !pers_AreBothFlagsSet();
     return true;
 }
 
