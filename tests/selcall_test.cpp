@@ -427,6 +427,19 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
     }
 }
 
+// As the controller calls the vehicle whose crew sends its status.
+TEST(Selcall, ThatMakesWayForACallBeforeItHasGoneOutHasFailed) {
+    const auto waits = [](Personality& pages) {
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+    };
+    const auto isTold = [] { EXPECT_TRUE(simPanel_WaitFor("Call failed")) << simPanel_Text(); };
+    sim_PlayScript({ALL_TO_SELECTIVE,
+                    {{{CALL_B}}, 300, {}},
+                    {{{}, {"d012345-123461", isTold}}, 3000, {"", OVER + CALLED, OVERHEARD}}},
+                   waits);
+}
+
 namespace {
 
 std::string newestInLog;

@@ -81,11 +81,13 @@ bool takesReport() {
     return false;
 }
 
-// Its report ends the session, also one that is on its way already.
-void abort() {
+// Its report ends the session, also one that is on its way already. A call that has waited for the
+// channel when others call hasn't gone out, and its user must know.
+void abort(bool byOthers = false) {
     if (self.state != REQ_CALL_TRANSMITS && self.state != REQ_CALL_SENT) return;
     const bool wasSent = std::exchange(self.state, REQ_CALL_ENDS) == REQ_CALL_SENT;
     txArb_Abort(SESSION_LOCAL);
+    if (!wasSent && byOthers) return tellOver(CALL_HAS_FAILED);
     if (!wasSent || !talksUnanswered()) return tellOver(CALL_IS_ABORTED);
     const bool isOver =
         session().request.callClass == CALL_CLASS_CONVERSATION && !callFlag_IsActive();
@@ -143,7 +145,7 @@ ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     if (emergencyChannel_Refuses(newcomer)) return ARBITRATE_REJECT;
     const ArbitrateAnswer answer = service.sessionOver ? ARBITRATE_YIELD : ARBITRATE_WAIT;
     const bool moreKeys = newcomer == SERVICE_CALL_LIVE && pers_CurrentServiceKind() == newcomer;
-    if (!moreKeys && &service == self.service) abort();
+    if (!moreKeys && &service == self.service) abort(forNewcomer && pers_IsReceivedCall(newcomer));
     if (!forNewcomer) return answer;
     if (!moreKeys && !service.callOver && pers_QueryType6RequestLock()) return ARBITRATE_WAIT;
     service.callOver = true;
