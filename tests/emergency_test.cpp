@@ -526,15 +526,20 @@ TEST(Emergency, SaysThatNoRepeaterTakesItsCall) {
 }
 
 TEST(Emergency, IsCalledAsOftenAsItsSettingsSayAlsoByARadioThatWasTooHot) {
-    onRadio(with(Set{emergency_cycleCount, 1}), [] {
-        tuneTo(SIMPLEX);
-        panel_Do("temp 95");
-        sim_RunFor(5000);
-        ask(EMERGENCY_TOGGLE);
-        EXPECT_EQ(sentIn(60), "");
-        panel_Do("temp 25");
-        EXPECT_EQ(sentIn(60), "Simplex:10 ");
-    });
+    for (const SceneChannel channel : {SIMPLEX, SELECTIVE}) {
+        SCOPED_TRACE(channel);
+        onRadio(with(Set{emergency_cycleCount, 1}), [channel] {
+            tuneTo(channel);
+            panel_Do("temp 95");
+            sim_RunFor(5000);
+            ask(EMERGENCY_TOGGLE);
+            EXPECT_EQ(sentIn(60), "");
+            panel_Do("temp 25");
+            const bool calls = channel == SELECTIVE;
+            EXPECT_EQ(sentIn(75),
+                      calls ? "Selective:2 Selective:2 Selective:2 Selective:10 " : "Simplex:10 ");
+        });
+    }
 }
 
 TEST(Emergency, HasHighPowerWhereItsSettingsSayIt) {

@@ -19,6 +19,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
+#include "rf/transmitter/txSupervision.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
@@ -176,7 +177,9 @@ bool hasReachedNobody(CallOutcome outcome) {
     return paramDb_ReadField(dmrProfile_emergencyAnswered, settings) != 0;
 }
 
+// Whoever is too hot to transmit hasn't called yet.
 void countCall() {
+    if (!isOnDmr() && txSup_IsBlocked()) return;
     const uint64_t nowMs = osClock_Milliseconds();
     if (self.isLost && self.countsAtMs == 0)
         self.countsAtMs = nowMs + emergency_Setting(emergency_callPauseMs);
