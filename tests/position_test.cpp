@@ -25,6 +25,7 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
+#include "settings/links.h"
 #include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
@@ -444,26 +445,29 @@ TEST(Position, AReportIsAcknowledgedByTheRadioThatItGoesTo) {
                tracking(reports, acknowledges)});
 }
 
-// Its carrier is still there when the answer is due.
-TEST(Position, AReportIsAlsoAcknowledgedBehindARepeater) {
+TEST(Position, AReportIsAlsoAcknowledgedWhereItsCarrierIsStillThereWhenTheAnswerIsDue) {
     const SimSite repeater("analog");
-    const auto behindRepeater = [](uint32_t everySeconds) {
-        return [everySeconds](Personality& pages) {
-            const uint32_t channel = recordOf(pages, "channel", "Repeater");
-            pages.set(powerUp_channel, 0, 0, channel);
-            pages.set(channel_profile, channel, 0, recordOf(pages, "profile", "Tracked"));
-            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
-            pages.set(gps_identity, 0, "00002001");
-            pages.set(gps_acknowledged, 0, 0, 1);
-            pages.set(gps_acknowledges, 0, 0, 1);
-            pages.set(reportTriggers_everySeconds, 0, 0, everySeconds);
+    for (const char* name : {"Repeater", "CTCSS", "DCS"}) {
+        SCOPED_TRACE(name);
+        const auto thatReports = [=](uint32_t everySeconds) {
+            return [=](Personality& pages) {
+                const uint32_t channel = recordOf(pages, "channel", name);
+                pages.set(powerUp_channel, 0, 0, channel);
+                pages.set(channel_profile, channel, 0, recordOf(pages, "profile", "Tracked"));
+                pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+                pages.set(ports_leadIn, 0, 0, 60);
+                pages.set(gps_identity, 0, "00002001");
+                pages.set(gps_acknowledged, 0, 0, 1);
+                pages.set(gps_acknowledges, 0, 0, 1);
+                pages.set(reportTriggers_everySeconds, 0, 0, everySeconds);
+            };
         };
-    };
-    const auto reports = [](ScriptedRadio& port) {
-        EXPECT_NE(writtenUntil(port, 13'000).find("p031D1"), std::string::npos);
-    };
-    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(13'000); }, behindRepeater(0)),
-               tracking(reports, behindRepeater(10))});
+        const auto reports = [](ScriptedRadio& port) {
+            EXPECT_NE(writtenUntil(port, 13'000).find("p031D1"), std::string::npos);
+        };
+        sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(13'000); }, thatReports(0)),
+                   tracking(reports, thatReports(10))});
+    }
 }
 
 TEST(Position, ACallAmidTheRadiosOwnReportGoesOutBehindIt) {

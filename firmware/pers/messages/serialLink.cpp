@@ -34,6 +34,7 @@
 namespace {
 
 constexpr uint32_t ACK_DELAY_MS = 100, POSITION_ACK_DELAY_MS = 200;
+constexpr uint32_t TONE_TAIL_MS = 300;  // behind a report on a channel with CTCSS or DCS
 constexpr uint32_t USUAL_ACK_WAIT_MS = 2000;
 constexpr Requester REQUESTER_LINK = {3, 2};
 
@@ -77,6 +78,7 @@ constinit struct {
 
     SdlAckState state;
     bool isForPosition = false;
+    bool mayHearTail;  // of the report's tone
     bool viaActivity = true;
     bool announced;
     bool sendsAck;
@@ -289,7 +291,7 @@ void sdl_StartAckDelay(uint8_t size, bool isForPosition) {
     if (self.state != SDL_IDLE || self.sendsAck) return;
     self.state = SDL_ACK_DELAY;
     self.answer = size;
-    self.isForPosition = isForPosition;
+    self.isForPosition = self.mayHearTail = isForPosition;
     self.channel = persSdm_Channel();
     if (!self.delay) self.delay = osTimer_CreateEvent(PERS_SERIAL_LINK_ANSWER);
     // The sender's carrier stays for the tail-out, which a fleet sets alike.
@@ -483,7 +485,10 @@ void sdl_OnPositionReport(uint8_t size) {
 void sdl_OnAckTimer() {
     constexpr uint32_t PRIORITY = 8;
     if (self.state != SDL_ACK_DELAY) return;
-    if (self.isForPosition && speechGoesOn()) return beIdle();
+    if (self.isForPosition && speechGoesOn()) {
+        if (!std::exchange(self.mayHearTail, false)) return beIdle();
+        return osTimer_Start(self.delay, TONE_TAIL_MS);
+    }
     // A message of the radio's own would lose the channel, and fail.
     const bool isHeld = pers_IsMessage(pers_CurrentServiceKind()) &&
                         pers_CurrentServiceTarget() == self.channel && !pers_ChanUserAnyActive();
