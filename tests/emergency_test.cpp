@@ -616,6 +616,19 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
         ask(EMERGENCY_TOGGLE);
         EXPECT_EQ(sentIn(23), "Simplex:10 ") << "his colleagues are where PTT goes";
     });
+    onRadio(nullptr, [] {
+        SimController().ask("g010001", 500);
+        scan(LIST_WATCH);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(3000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(500);
+        buttons_Talk(true);
+        sim_RunFor(3000);
+        buttons_Talk(false);
+        sim_RunFor(1000);
+        EXPECT_TRUE(persScan_IsActive()) << "he has said at once that all is well";
+    });
 }
 
 TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {

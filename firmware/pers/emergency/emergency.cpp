@@ -10,6 +10,7 @@
 #include "gps/reports/posReport.h"
 #include "gps/reports/reportTriggers.h"
 #include "pers/calls/otherCalls.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
@@ -60,11 +61,18 @@ struct Start {
     bool notifies;
 };
 
+struct Scan {
+    Requester requester;
+    uint16_t list;
+    ChannelEntry channel;  // of the call for help
+};
+
 void onWaited(TimeoutHolder*);
 
 constinit struct {
     Machine machine;
     EmergencyRecord record;
+    std::optional<Scan> scan;    // that one has interrupted, and that is to go on
     std::optional<Start> start;  // asked for, and not begun
     uint32_t conditions;         // what the calls wait for
     EmergencyNoticeCode failure;
@@ -108,6 +116,14 @@ void beginEnd() {
     emergencyTeardown_Step(TEARDOWN_BEGIN);
 }
 
+// Whoever takes his call for help back often says so at once.
+void goOnScanning() {
+    if (!self.scan || !isIn(IDLE) || pers_IsChannelHeld()) return;
+    const Scan scan = *std::exchange(self.scan, std::nullopt);
+    convAdapt_PostTalkOn(scan.channel);  // those whom he has alarmed there hear how he is
+    persScan_RequestStart(scan.requester, scan.list, nullptr, false);
+}
+
 void rest() {
     endCountdown();
     inFn_HoldRelease();
@@ -116,10 +132,9 @@ void rest() {
     emergency_ResetRecord();
     radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_OVER);
     emergCall_OnEmergencyStep();  // a reset that came too late for the exit
-    if (former.scanList != PARAM_NO_RECORD) {
-        convAdapt_PostTalkOn(former.channel);  // those whom he has alarmed there hear how he is
-        persScan_RequestStart(former.requester, former.scanList, nullptr, false);
-    }
+    if (former.scanList != PARAM_NO_RECORD)
+        self.scan = {former.requester, former.scanList, former.channel};
+    goOnScanning();
     if (self.start) osMsg_SendEvent(TASK_ID_PERS, PERS_EMERGENCY_START);
 }
 
@@ -401,6 +416,7 @@ void emergency_OnSessionEnded() {
 void emergency_OnNoTransmitter() {
     emergRepeat_Resume();
     emergencyExit_OnTransmitterFree();
+    goOnScanning();
 }
 
 bool emergency_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }

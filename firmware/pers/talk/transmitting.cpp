@@ -39,15 +39,11 @@ void tellTransmit(TransmitState state, uint8_t profile) {
 
 // --- The end of a transmission, which many wait for
 
-void endEmergencyTransmission() {
-    emergencyChannel_OnHostReady();
-    emergency_OnNoTransmitter();
-}
-
 void persAct_OnActivityEnded() {
     self.value = 0;
     chanLevel_Resume();
-    if (pers_AreBothFlagsSet()) endEmergencyTransmission();
+    emergencyChannel_OnHostReady();
+    emergency_OnNoTransmitter();
     persRxOverride_Resend();
     pers_RunPendingRelease();
     pers_RetryAbortedActivity();
