@@ -1043,6 +1043,23 @@ TEST(Position, AReportWaitsItsTurnWhereTheUserHearsHisColleagues) {
     sim_Fleet({tracking(reports, elsewhere), tracking(writes, isOnDmr)});
 }
 
+// Whoever has chosen a voting list has left his former channel, and whoever looks for him there.
+TEST(Position, AReportOfWhoVotesGoesToTheRepeaterThatHasWon) {
+    const auto reports = [](Personality& pages) {
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        const uint32_t region = recordOf(pages, "channel", "Region A");
+        pages.set(channel_profile, region, 0, recordOf(pages, "profile", "Tracked"));
+        pages.set(channel_reportTo, region, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+    };
+    const auto votes = [](ScriptedRadio&) {
+        scene_StartScan(LIST_VOTING);
+        while (!sim_TransmitsWithin(20) && osClock_Milliseconds() < 25'000) {
+        }
+        EXPECT_EQ(scene_Transmits(), "Region A");
+    };
+    sim_Fleet({tracking(votes, reports)});
+}
+
 TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {
     const auto scans = [] {
         scene_StartScan(LIST_WATCH);
