@@ -958,6 +958,26 @@ TEST(Position, AScanGoesOnBehindAReport) {
     }
 }
 
+// Behind reports alone it goes on at once: its list talks on the user's own channel.
+TEST(Position, AScanStaysToAnswerWhoAsksForIt) {
+    const auto talksAtHome = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIMPLEX);
+        pages.set(scanList_talkOn, LIST_SCAN, 0, SCAN_LIST_TALK_ON_SELECTED);
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, entry});
+    };
+    const auto asks = [](ScriptedRadio& port) {
+        sim_RunUntil(10'000);
+        port.send("a0520600002002GPGGA");
+        EXPECT_NE(writtenUntil(port, 15'000).find("4730.0000,N"), std::string::npos);
+    };
+    const auto scans = [](ScriptedRadio&) {
+        scene_StartScan(LIST_SCAN);
+        sim_RunUntil(15'000);
+    };
+    sim_Fleet({tracking(asks), tracking(scans, talksAtHome)});
+}
+
 // Its place in the scan doesn't matter: PTT would go to the channel where somebody was heard last.
 TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyElsewhere) {
     const auto reports = [](Personality& pages) {

@@ -50,8 +50,10 @@ void onPosition(const ShortMessage& message, bool isAcknowledged) {
     self.position = message;
     const SdmCode code = message.head.code;
     if (posReport_OnRemoteRequest(self.position.text(), code.format(), code.type())) {
-        pers_ClearStatusPending();
-    } else if (isAcknowledged && (message.text()[0] & SDM_POSITION_IS_REPORT)) {
+        return pers_ClearStatusPending();  // a scan stays for the answer
+    }
+    osMsg_Call<convScan_OnReport>(TASK_ID_CP);
+    if (isAcknowledged && (message.text()[0] & SDM_POSITION_IS_REPORT)) {
         sdl_OnPositionReport(message.head.size);
     }
 }
@@ -106,14 +108,13 @@ void dataLinkFe_OnFrame(std::span<const uint8_t> frame, MessageOrigin origin) {
     if (!sdl_AssembleFrame(frame, origin.byDmr, &self.arriving)) return;
     const ShortMessage& message = self.arriving.message;
     const AddressMatch match = dataLinkFe_MatchAddress(message.head.address);
-    const bool isOfOther = !origin.byDmr && match == ADDRESS_OF_OTHER;
-    if (isOfOther || takerOf(message) != TAKER_USER) osMsg_Call<convScan_OnReport>(TASK_ID_CP);
-    if (isOfOther) {
+    if (!origin.byDmr && match == ADDRESS_OF_OTHER) {
+        osMsg_Call<convScan_OnReport>(TASK_ID_CP);
         return dataReq_OnMessageOfOthers(message.head.size);
     }
     switch (takerOf(message)) {
         case TAKER_NOBODY:
-            return;
+            return osMsg_Call<convScan_OnReport>(TASK_ID_CP);
         case TAKER_POSITIONS:
             return onPosition(message, !origin.byDmr && match == ADDRESS_OWN);
         case TAKER_USER:
