@@ -978,6 +978,34 @@ TEST(Position, AScanStaysToAnswerWhoAsksForIt) {
     sim_Fleet({tracking(asks), tracking(scans, talksAtHome)});
 }
 
+TEST(Position, AScanStaysForTheAnswerToAWordThatGoesWithOne) {
+    const auto talksAtHome = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIMPLEX);
+        pages.set(scanList_talkOn, LIST_SCAN, 0, SCAN_LIST_TALK_ON_SELECTED);
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, entry});
+    };
+    for (const auto& [place, wordMs] : {std::pair{GPS_PLACE_WITH_ACCESSORY_BEFORE, 1300},
+                                        {GPS_PLACE_WITH_ACCESSORY_BEHIND, 600}}) {
+        SCOPED_TRACE(place);
+        const auto attached = [place = place](Personality& pages) {
+            pages.set(gps_placeWithAccessory, 0, 0, place);
+        };
+        const auto calls = [wordMs = wordMs](ScriptedRadio&) {
+            simDmr_Talk(10'000, 10'000 + wordMs);
+            sim_RunUntil(14'000);
+        };
+        const auto scans = [](ScriptedRadio&) {
+            scene_StartScan(LIST_SCAN);
+            sim_RunUntil(13'000);
+            buttons_Talk(true);
+            sim_RunFor(300);
+            EXPECT_EQ(scene_Transmits(), "Tracking");
+        };
+        sim_Fleet({tracking(calls, attached), tracking(scans, talksAtHome)});
+    }
+}
+
 // Its place in the scan doesn't matter: PTT would go to the channel where somebody was heard last.
 TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyElsewhere) {
     const auto reports = [](Personality& pages) {

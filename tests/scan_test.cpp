@@ -937,7 +937,7 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
             sim_StartRadio();
             sim_RunUntil(3000);
             SimController port;
-            port.send(std::string("a322040000") + address + "Hello");
+            port.send(std::string("a192040000") + address + "Hello");
             sim_RunUntil(6000);
         };
         const auto scanner = [stays = stays] {

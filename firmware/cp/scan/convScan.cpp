@@ -63,7 +63,7 @@ constinit struct {
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
         uint64_t sinceMs;
-        bool hasReport;  // a position, or a message for somebody else, which nobody answers
+        uint64_t reportMs;  // a position, or a message for somebody else, which nobody answers
     } stand;
     ScanEntryRef next;  // the talk-back channel that is being tuned to
     ScanEntryRef requested;
@@ -264,10 +264,12 @@ bool isQuiet() {
     return chanMode_DigitalOps()->activity() != DIGITAL_ACTIVITY_OURS;
 }
 
-// Speech that it goes with takes longer.
+// Speech that comes before it takes longer, and speech behind it keeps the carrier up.
 bool stoodForReport() {
-    constexpr uint32_t LONGEST_REPORT_MS = 1500;
-    return self.stand.hasReport && osClock_Milliseconds() - self.stand.sinceMs < LONGEST_REPORT_MS;
+    constexpr uint32_t LONGEST_REPORT_MS = 1000, LONGEST_TAIL_MS = 500;
+    const uint64_t nowMs = osClock_Milliseconds();
+    return nowMs - self.stand.sinceMs < LONGEST_REPORT_MS &&
+           nowMs - self.stand.reportMs < LONGEST_TAIL_MS;
 }
 
 void convScan_DeferOrPost(ConvScanEvent event);
@@ -843,7 +845,7 @@ void convScan_OnMessage() {
 
 void convScan_OnReport() {
     if (self.machine.state != SCAN_ON_CHANNEL) return;
-    self.stand.hasReport = true;
+    self.stand.reportMs = osClock_Milliseconds();
     convScan_ResumeTimerEvaluate();
 }
 
