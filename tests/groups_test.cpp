@@ -2,6 +2,7 @@
 #include "cp/task/statusInputs.h"
 #include "pers/interface/serviceMessages.h"
 #include "settings/calls.h"
+#include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/links.h"
 #include "settings/systems.h"
@@ -14,6 +15,7 @@
 #include "sim/testing/simClient.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
 
@@ -123,6 +125,18 @@ TEST_P(AtASite, WhoPressesPttAsTheSiteEndsTheCallIsHeardInTheNextOne) {
             user_Presses("left");
         }
     });
+}
+
+TEST_P(AtASite, HandsFreeInANoisyCabAPressedKeyEndsAsItIsReleased) {
+    const auto isHandsFree = [](Personality& pages) { pages.set(voiceKeying_atStart, 0, 0, 1); };
+    run(
+        [&](TrunkedRadio& radio) {
+            panel_Do("speak on");
+            simPanel_Hold("talk", 2000);
+            radio.listen(2000);
+            EXPECT_FALSE(sim_TransmitsWithin(500));
+        },
+        isHandsFree);
 }
 
 TEST_P(AtASite, WhoBrushesTheSelectorAsHeTalksOrIsCalledLosesNoCall) {

@@ -17,7 +17,7 @@ namespace {
 
 constexpr uint16_t LOWEST_LEVEL = 6, HIGHEST_LEVEL = 18;  // the lower, the more sensitive
 constexpr uint32_t REPEAT_MS = 1000;
-constexpr uint32_t KEY_ECHO_MS = 300;
+constexpr uint32_t NO_SPEECH_MS = 300;  // from the detector's start on
 constexpr int ERROR_OPERATION = 476;
 
 enum DetectorState : uint8_t { DETECTOR_OFF, DETECTOR_LISTENS, DETECTOR_HEARS };
@@ -25,6 +25,7 @@ enum DetectorState : uint8_t { DETECTOR_OFF, DETECTOR_LISTENS, DETECTOR_HEARS };
 constinit struct {
     struct {
         DetectorState state;
+        uint64_t startedMs;
         uint16_t limit;
         Be16 level;
         SoftTimer* repeat;
@@ -32,7 +33,6 @@ constinit struct {
     struct {
         bool isEnabled;
         bool isSuspended;
-        uint64_t resumedMs;
         bool knowsRange;
         VoiceLevelRange range;
     } pers;
@@ -53,6 +53,7 @@ void report(VoiceDetectorOperation operation, bool wasSoAlready) {
 void dspDet_Start() {
     if (self.cp.state != DETECTOR_OFF) return report(VOICE_DETECTOR_STARTS, true);
     self.cp.state = DETECTOR_LISTENS;
+    self.cp.startedMs = osClock_Milliseconds();
     Be16 levels[] = {self.cp.limit, self.cp.level};
     dsp_Cmd118(levels);
     dsp_Cmd117();
@@ -143,7 +144,9 @@ bool voiceKey_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch
 void dspDet_OnDetectStart() {
     if (self.cp.state != DETECTOR_LISTENS) return;
     self.cp.state = DETECTOR_HEARS;
-    osMsg_SendEvent(TASK_ID_PERS, CP_VOICE_BEGINS);
+    // What is heard as soon as a talk key is up is its user's last word, or a noisy cab.
+    const bool isSpeech = osClock_Milliseconds() - self.cp.startedMs >= NO_SPEECH_MS;
+    if (isSpeech) osMsg_SendEvent(TASK_ID_PERS, CP_VOICE_BEGINS);
 }
 
 void dspDet_OnDetectEnd() {
@@ -186,9 +189,7 @@ void dspDet_Suspend() {
 }
 
 void dspDet_Resume() {
-    if (!self.pers.isEnabled || !self.pers.isSuspended) return;
-    self.pers.resumedMs = osClock_Milliseconds();
-    tellCp(CP_MSG_VOICE_DETECTOR_START);
+    if (self.pers.isEnabled && self.pers.isSuspended) tellCp(CP_MSG_VOICE_DETECTOR_START);
 }
 
 void dspDet_OnLevelRange(const VoiceLevelRange& range) {
@@ -233,8 +234,6 @@ void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
 }
 
 void dspDet_PostIndication(bool speaks) {
-    // What is heard as soon as a key is up is its user's last word, or a noisy cab.
-    if (speaks && osClock_Milliseconds() - self.pers.resumedMs < KEY_ECHO_MS) return;
     pers_PostRequest1c71(
         TransmitKey{.pressed = speaks, .source = TALK_KEY_HEADSET, .secondSwitch = 1});
 }
