@@ -616,6 +616,19 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
         ask(EMERGENCY_TOGGLE);
         EXPECT_EQ(sentIn(23), "Simplex:10 ") << "his colleagues are where PTT goes";
     });
+    const auto talksWhereItHasChecked = [&](Personality& pages) {
+        talksAtHome(pages);
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_START);
+    };
+    onRadio(talksWhereItHasChecked, [] {
+        SimController().ask("g010001", 500);
+        scan(LIST_WATCH);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1000);
+        scene_Silence(REPEATER);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_EQ(sentIn(23), "Repeater:10 ") << "so does PTT";
+    });
     onRadio(nullptr, [] {
         SimController().ask("g010001", 500);
         scan(LIST_WATCH);

@@ -319,9 +319,11 @@ constexpr ServiceHandlers returnHandlers = {
 
 // --- The scan's place in the list of those who hold the channel
 
+// What it has checked last is where it stands.
 bool answersWhereItStands() {
     return self.active && self.stopped && scans(self.list) &&
-           paramDb_ReadField(scanList_leavesLanding, self.list) == 0;
+           (paramDb_ReadField(scanList_leavesLanding, self.list) == 0 ||
+            talksOn(SCAN_LIST_TALK_ON_START));
 }
 
 ChannelEntry channelOfStart() {
