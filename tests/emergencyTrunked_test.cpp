@@ -1209,6 +1209,30 @@ TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsTheirSilenceAsTheyTalkAgain) {
     }
 }
 
+// The key's user wants the end, too, and not the next one.
+TEST(TrunkedEmergencies, StayOverIfADispatcherEndsThemAsTheirKeyIsHeld) {
+    constexpr uint32_t SOON_MS = 6000, TURN_MS = 13'000;
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.awaitUntil(emerg_IsTransmitting, SOON_MS);
+            radio.awaitUntil([] { return !emerg_IsTransmitting(); }, TURN_MS);
+            sim_RunFor(1000);
+            site.type("clear");
+            panel_Do("key emergency down");
+            radio.listen(2000);
+            panel_Do("key emergency up");
+            radio.listen(2000);
+            EXPECT_FALSE(emerg_IsActive()) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part});
+    }
+}
+
 // His colleagues would be called again and again, long after they have helped him.
 TEST(TrunkedEmergencies, AreOverWithASingleCallInWhichNobodyTalksAnyMore) {
     constexpr uint32_t SITE_WAITS_S = 20;

@@ -417,8 +417,8 @@ bool uiState_KeyHasHoldAction(UiKey key) {
 bool uiState_Condition(UiKey key) { return uiState_KeyHasHoldAction(key); }
 void uiState_HoldAction(UiKey key) {
     if (key != UI_KEY_EMERGENCY) return;
-    // Somebody else may have called for help while the key was held, and that goes on.
-    if (self.asksForHelp && uiState_Emergency() != UI_EMERGENCY_NONE) return;
+    // Somebody else may have called for help while the key was held, or have ended his call.
+    if (self.asksForHelp != (uiState_Emergency() == UI_EMERGENCY_NONE)) return;
     pers_Post(EmergencyRequest{.code = EMERGENCY_TOGGLE});
 }
 
