@@ -35,7 +35,6 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/scanScene.h"
-#include "sim/testing/simApplication.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -792,27 +791,38 @@ TEST(Position, AnAcknowledgedSentenceOnDmrHoldsUpNoReport) {
 
 TEST(Position, WhoeverPressesPttAsNobodyOnDmrAcknowledgesAReportIsHeard) {
     constexpr uint32_t DIALS_MS = 10'900, TALKS_MS = 12'200, HEARD_MS = 13'500, ENDS_MS = 15'000;
-    const auto reportsToNobody = [](Personality& pages) {
+    const auto toNobody = [](Personality& pages) {
         ownFrames(pages);
         pages.set(gps_identity, 0, "00002009");
         pages.set(gps_acknowledged, 0, 0, 1);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    };
+    const auto toNobodyByLip = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+        allowLocations(pages);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(dmrProfile_fixedCallOn, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(dmrProfile_fixedCall, SIM_DMR_SETTINGS, 0, 2009);
         pages.set(reportTriggers_everySeconds, 0, 0, 10);
     };
     const auto listens = [=](bool hears) {
         const auto run = [=](ScriptedRadio&) { EXPECT_EQ(simDmr_HearsAt(HEARD_MS), hears); };
         return tracking(run, ownFrames);
     };
-    for (const bool callsOne : {false, true}) {
-        SCOPED_TRACE(callsOne);
-        const auto talks = [=](ScriptedRadio&) {
-            if (callsOne) {
-                SimApplication app;
+    const struct {
+        const char* before;  // what a controller asks for right behind the report
+        bool isForAll;
+    } cases[] = {{"", true}, {"d72002", false}, {"d98200201", true}};
+    for (const auto& reports : {std::function(toNobody), std::function(toNobodyByLip)}) {
+        for (const auto& row : cases) {
+            SCOPED_TRACE(row.before);
+            const auto talks = [=](ScriptedRadio& port) {
                 sim_RunUntil(DIALS_MS);
-                app.dial("dmr-unit:2002");
-            }
-            simDmr_Talk(TALKS_MS, ENDS_MS);
-        };
-        sim_Fleet({tracking(talks, reportsToNobody), listens(true), listens(!callsOne)});
+                if (*row.before) port.send(row.before);
+                simDmr_Talk(TALKS_MS, ENDS_MS);
+            };
+            sim_Fleet({tracking(talks, reports), listens(true), listens(row.isForAll)});
+        }
     }
 }
 

@@ -265,10 +265,16 @@ Service* ownerOf(uint8_t slot) {
     return nullptr;
 }
 
-// What follows a transmission closely waits for its end. An emergency asks again by itself.
+// What follows a transmission closely waits for its end. An emergency asks again by itself. On DMR
+// the radio's own report may wait for others or for its answer, and PTT would wait with the
+// newcomer: the report comes later then.
 bool awaitTransmitter(Service* service) {
     service->awaitsTransmitter = service->starting && pers_IsChannelBusy() && !linkSlot_AnyBusy() &&
                                  service->serviceKind != SERVICE_EMERGENCY_CHANNEL;
+    const bool isReport = !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
+    if (service->awaitsTransmitter && isReport && dbGet_IsDmrChannel(service->channel)) {
+        dmrConv_PostAbortData();
+    }
     return service->awaitsTransmitter;
 }
 
