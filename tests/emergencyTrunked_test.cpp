@@ -383,6 +383,24 @@ TEST(TrunkedEmergencies, AreCalledAlsoByWhoeverLacksTheKeyOfHisSpeech) {
                      [](Personality& pages) { pages.set(trunkPrivacy_on, SIM_DMR, 0, 1); });
 }
 
+TEST(TrunkedEmergencies, ListenInTurnAlsoWhereTheTurnsAreAsLongAsTheTimeLimit) {
+    for (const Sites& at : sites) {
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            play("+55000", radio, app, site, at);
+            EXPECT_TRUE(sim_TransmitsWithin(1000));
+            radio.listen(7000);
+            EXPECT_FALSE(sim_TransmitsWithin(3000)) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {part}, [](Personality& pages) {
+            for (uint16_t system : {SIM_DMR, SIM_MPT})
+                pages.set(trunkEmergency_talkSeconds, system, 0, 60);
+        });
+    }
+}
+
 TEST(TrunkedEmergencies, CallTheirGroupAlsoWhereAnotherEmergencyCallIsStillToBegin) {
     constexpr struct {
         const char *text, *call, *help;

@@ -36,7 +36,6 @@ namespace {
 constexpr uint32_t TICKS_PER_SECOND = 10;
 constexpr uint32_t WARNING_TICKS = 3 * TICKS_PER_SECOND;
 constexpr uint32_t LONGEST_SPEECH_TICKS = 15 * TICKS_PER_SECOND;
-constexpr uint32_t SPECIAL_EMERGENCY_TALK_SECONDS = 60;
 constexpr uint32_t SITE_LIMIT_TICKS = SHORTEST_SILENCE_LIMIT_MS * TICKS_PER_SECOND / 1000;
 constexpr uint32_t LONGEST_TAIL_TICKS = 4 * TICKS_PER_SECOND;
 constexpr uint32_t LATE_TICKS = 4 * TICKS_PER_SECOND;
@@ -184,7 +183,7 @@ void keyUp() {
     call.keyed = call.hasTalked = true;
     if (!isSpecial) call.idleCountdown = 0;
     call.txCountdown =
-        (isSpecial ? SPECIAL_EMERGENCY_TALK_SECONDS : mpt_SystemParams().talkSeconds) *
+        (isSpecial ? MPT_SPECIAL_EMERGENCY_TALK_SECONDS : mpt_SystemParams().talkSeconds) *
         TICKS_PER_SECOND;
     if (!call.dataMode) mpt_StartPeriodicMaint();
     if (std::exchange(call.pendingRelease, false)) {

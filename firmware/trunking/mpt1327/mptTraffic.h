@@ -5,6 +5,8 @@
 #include "trunking/system/signallingOps.h"
 #include "trunking/system/terminalEvents.h"
 
+constexpr uint32_t MPT_SPECIAL_EMERGENCY_TALK_SECONDS = 60;  // whatever the settings allow
+
 void mpt_InitTraffic();
 
 struct MptCallParams {      // a site may announce its own

@@ -16,6 +16,8 @@
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "rf/transmitter/txSupervision.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "trunking/calls/callEvents.h"
@@ -30,6 +32,7 @@
 #include "trunking/dialling/dial.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/hunting/huntOps.h"
+#include "trunking/mpt1327/mptTraffic.h"
 #include "trunking/reports/bearerSignal.h"
 
 namespace {
@@ -295,10 +298,21 @@ void startCycleTimer(uint32_t ms) {
     osTimer_Start(self.cycleTimer, ms);
 }
 
+// Speech that reaches its time limit ends the call. He would call again, and never listen.
+uint32_t turnMs() {
+    constexpr uint32_t BEFORE_WARNING_S = 4;
+    const bool isMpt = tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT;
+    const uint32_t limitS = isOnAnalogChannel()
+                                ? MPT_SPECIAL_EMERGENCY_TALK_SECONDS
+                                : tcfg_Read(isMpt ? hunting_talk : dmrAccess_talkSeconds);
+    uint32_t turnS = tcfg_Read(trunkEmergency_talkSeconds);
+    if (limitS != 0) turnS = std::min(turnS, limitS - std::min(limitS / 2, BEFORE_WARNING_S));
+    return turnS * 1000;
+}
+
 void startTurn() {
     self.turns.begunMs = osClock_Milliseconds();
-    if (tcfg_Read(trunkEmergency_listenSeconds) != 0)
-        startCycleTimer(tcfg_Read(trunkEmergency_talkSeconds) * 1000);
+    if (tcfg_Read(trunkEmergency_listenSeconds) != 0) startCycleTimer(turnMs());
 }
 
 // The microphone couldn't be opened, or has closed by itself, as where the site fades for a moment.
@@ -324,8 +338,7 @@ uint32_t firstPlace() { return ownNumber() % FIRST_PLACES; }
 // Hardly ever do they talk for just a turn of somebody in need, and few wait behind them.
 bool isColleagues(uint64_t heardMs) {
     constexpr uint32_t TOLERANCE_MS = 1000;
-    const uint64_t turnMs = tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{1000};
-    return heardMs + TOLERANCE_MS < turnMs || heardMs > turnMs + TOLERANCE_MS;
+    return heardMs + TOLERANCE_MS < turnMs() || heardMs > turnMs() + TOLERANCE_MS;
 }
 
 constexpr uint32_t EQUALS = 2;
@@ -770,8 +783,7 @@ void emerg_OnKeyEnd() {
                            nowMs - std::max(keyedMs, self.turns.begunMs) >= SHORTEST_TURN_MS;
     const bool hasBegunMeanwhile = self.machine.state == EMERG_TRANSMIT && hasSpoken;
     if (self.machine.state != EMERG_USER_KEY_A && !hasBegunMeanwhile) return;
-    const bool wasWhole =
-        nowMs - self.turns.begunMs >= tcfg_Read(trunkEmergency_talkSeconds) * uint64_t{500};
+    const bool wasWhole = nowMs - self.turns.begunMs >= turnMs() / 2;
     const bool wasDue = self.turns.isDue;
     if (hasSpoken || (isHeard && wasWhole)) noteOwnTurn();
     if (isHeard ? wasWhole : !wasDue) return emerg_Dispatch(EMERG_EV_LISTEN);
