@@ -1118,6 +1118,32 @@ TEST(Position, AReportOfWhoVotesGoesToTheRepeaterThatHasWon) {
     sim_Fleet({tracking(votes, reports)});
 }
 
+// It has met them before it could be acknowledged.
+TEST(Position, AReportThatHasMetOthersDataComesLaterAlsoWhereItIsAcknowledged) {
+    constexpr uint32_t EVERY_S = 20, REPORTS = 10, ENDS_MS = (EVERY_S * REPORTS + 15) * 1000;
+    const auto elsewhere = [](Personality& pages) {
+        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
+        pages.set(reportTriggers_everySeconds, 0, 0, EVERY_S);
+        pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+        pages.set(channel_reportChannel, tracking, 0, SIM_DMR_DIRECT);
+        pages.set(gps_identity, 0, "00002002");
+        pages.set(gps_acknowledged, 0, 0, 1);
+    };
+    const auto reports = [](ScriptedRadio&) { sim_RunUntil(ENDS_MS); };
+    const auto receives = [=](ScriptedRadio& port) {
+        const std::string told = reportsIn(writtenUntil(port, ENDS_MS));
+        EXPECT_GE(simDmr_Count(told, " 2001 "), REPORTS) << told;
+    };
+    const auto writes = [](ScriptedRadio& port) {
+        while (osClock_Milliseconds() < ENDS_MS) port.ask("s0F00002009Hello", 1500);
+    };
+    const auto isOnDmr = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    };
+    sim_Fleet(
+        {tracking(reports, elsewhere), tracking(receives, isOnDmr), tracking(writes, isOnDmr)});
+}
+
 TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {
     const auto scans = [] {
         scene_StartScan(LIST_WATCH);
