@@ -19,6 +19,7 @@
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "trunking/mpt1327/mptCall.h"
 #include "trunking/mpt1327/mptMessages.h"
 
@@ -1077,6 +1078,28 @@ TEST(MptCalls, AKeysToneAsSomebodyElsesCallBeginsLeavesNoTransmitterOn) {
         pages.set(callDtmf_hangMs, SIM_MPT, 0, 30);
     });
     EXPECT_TRUE(site.hasPrinted("releases")) << site.printed();
+}
+
+TEST(MptCalls, AKeyThatIsTouchedAsAColleagueTalksDoesntCoverHim) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& radio) {
+        panel_Do("talk on");
+        radio.listen(5000);
+        panel_Do("talk off");
+        radio.listen(4000);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        ASSERT_NE(radio.await("a4"), "");
+        radio.listen(1500);
+        for (const bool isTalkedTo : {true, false}) {
+            for (const bool released : {false, true})
+                pers_Post(ToneKey{.released = released, .character = '5'});
+            EXPECT_EQ(sim_TransmitsWithin(1500), !isTalkedTo);
+            radio.listen(3000);
+        }
+    };
+    sim_MptFleet(site, {caller, member},
+                 [](Personality& pages) { pages.set(callDtmf_on, SIM_MPT, 0, 1); });
 }
 
 TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {

@@ -591,7 +591,10 @@ bool mpt_UpdateTransmitState() {
     return true;
 }
 
+// Tones would cover a colleague's words. Whoever speaks from a telephone has no number.
 bool mpt_DtmfCheck() {
+    const bool isColleagueHeard = mpt_IsReceptionEnabled() && self.call.talker.ident != 0;
+    if (isColleagueHeard && !self.call.keyed) return false;
     self.call.sendsTones = true;
     if (!mpt_UpdateTransmitState()) self.call.sendsTones = false;
     return self.call.sendsTones;
