@@ -239,6 +239,7 @@ void chanLevel_Apply(uint16_t profile) {
 
 void applyProfile() {
     chanLevel_Apply(self.profile);
+    linkSlot_ApplyChannelRestrictions(self.profile);
     callSess_OnChannelChanged(self.profile);
 }
 

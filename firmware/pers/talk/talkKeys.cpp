@@ -61,6 +61,7 @@ struct Key {
     KeyState state;
     bool pressed;
     bool hasCalled;
+    bool barredOnChannel;
     bool isKept;  // pressed while keys are deferred, or before a channel that has been chosen
     TransmitKey kept;
     bool talksOn;  // behind the alarm that has cut it off
@@ -117,13 +118,9 @@ bool isBarredOnHook(const Key& key) {
     return !self.emergency && (self.modes & KEY_MODE_ON_HOOK) &&
            rule(key, transmitKey_barredOnHook);
 }
-// On the channel that the speech goes to: a scan may have just chosen it.
-bool isBarredOnChannel(const Key& key) {
-    constexpr ParamField bars[] = {profile_barMicrophoneKey, profile_barAccessoryKey,
-                                   profile_barHeadsetKey};
-    uint16_t profile;
-    return !self.emergency && (self.modes & KEY_MODE_WITHOUT_CALL) &&
-           pers_GetSelectedItem(&profile) && paramDb_ReadField(bars[key.index], profile) != 0;
+bool isBarred(const Key& key) {
+    return isBarredOnHook(key) ||
+           (!self.emergency && (self.modes & KEY_MODE_WITHOUT_CALL) && key.barredOnChannel);
 }
 
 // --- The end of a key's use
@@ -183,7 +180,9 @@ void refuseOnChannel(Key& key) {
 // --- From the key to the transmitter
 
 void open(Key& key) {
-    if (isBarredOnHook(key) || isBarredOnChannel(key)) return refuseOnChannel(key);
+    uint16_t profile;  // of the channel that the speech goes to: a scan may have just chosen it
+    if (pers_GetSelectedItem(&profile)) linkSlot_ApplyChannelRestrictions(profile);
+    if (isBarred(key)) return refuseOnChannel(key);
     if (self.defersForAlarm) {
         if (isOnDmrChannel()) dmrConv_PostSpeechWaits(true);
         return;
@@ -604,6 +603,14 @@ void linkSlot_EndOpenSlots(KeyEnd reason) {
         hadCall |= key.hasCalled;
     }
     if (hadCall) pers_RaiseIndication(INDICATION_KEY_CALL_OVER);
+}
+
+void linkSlot_ApplyChannelRestrictions(uint16_t profile) {
+    constexpr ParamField bars[] = {profile_barMicrophoneKey, profile_barAccessoryKey,
+                                   profile_barHeadsetKey};
+    for (Key& key : self.keys) {
+        key.barredOnChannel = paramDb_ReadField(bars[key.index], profile) != 0;
+    }
 }
 
 void linkSlot_PlayTalkPermit() {

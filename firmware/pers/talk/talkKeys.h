@@ -43,4 +43,5 @@ TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO
 TalkAudio pers_StoredTalkAudio(uint16_t transmitKey);  // the same as the settings have it
 
 void linkSlot_EndOpenSlots(KeyEnd reason);
+void linkSlot_ApplyChannelRestrictions(uint16_t profile);
 void linkSlot_PlayTalkPermit();  // now: the radio transmits
