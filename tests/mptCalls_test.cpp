@@ -11,6 +11,7 @@
 #include "settings/controls.h"
 #include "settings/hunting.h"
 #include "settings/links.h"
+#include "settings/screens.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/dsp/dspChip.h"
@@ -22,6 +23,7 @@
 #include "sim/testing/transmits.h"
 #include "trunking/mpt1327/mptCall.h"
 #include "trunking/mpt1327/mptMessages.h"
+#include "ui/home/homeContent.h"
 
 namespace {
 
@@ -773,6 +775,26 @@ TEST(MptCalls, WhoeverTalksIntoARadioThatMayNotTransmitIsToldThatNobodyHearsHim)
     sim_MptFleet(site, {talks}, [](Personality& pages) {
         pages.set(transmitKey_maybeBarred, 0, 0, 1);
         pages.set(transmitKey_maybeBarred, 1, 0, 1);
+    });
+}
+
+TEST(MptCalls, WhoeverPressesPttWhereThatCallsNobodyIsToldSo) {
+    const SimSite site("mpt");
+    const auto talks = [&](TrunkedRadio& radio) {
+        pers_Post(AlertCommand{.command = KEYS_OFF});
+        radio.listen(3000);
+        for (const bool isWrittenTo : {false, true}) {
+            SCOPED_TRACE(isWrittenTo);
+            if (isWrittenTo) site.type("text 200 Hello");
+            radio.listen(3000);
+            panel_Do("talk on");
+            radio.listen(100);
+            EXPECT_TRUE(panelSays("audio", "an alert")) << simPanel_Text();
+            panel_Do("talk off");
+        }
+    };
+    sim_MptFleet(site, {talks}, [](Personality& pages) {
+        pages.set(trunkedHome_style, 0, 0, HOME_STYLE_LAST_CALL);
     });
 }
 

@@ -107,6 +107,7 @@ void onSlotFix(uint16_t place, const PositionFix& fix) {
 }
 
 void posReport_OnRefused(PositionCompletion done) {
+    self.hasMetOthers = false;
     if (done) done(false);  // it has no service that an indication could end
 }
 

@@ -746,7 +746,7 @@ void call_CallParty(const UiCallRecord& call, uint16_t flags) {
 }
 
 void call_CallBackLast() {
-    if (uiState_UnitLastCallEmpty()) return uiEvt_PostEvent6();
+    if (uiState_UnitLastCallEmpty()) return uiEvt_RefuseToTalk();
     const UiLastCallRecord& last = uiState_LastCall();
     const auto half = [&](size_t word, int shift) {
         return static_cast<uint16_t>(last.address[word] >> shift);

@@ -97,8 +97,9 @@ void offerLastCall(bool elseByStyle) {
         self.lastCallShown = true;
         ui_Signal(SIGNAL_REFRESH_HOME);
     }
-    if (offers || !elseByStyle) uiEvt_AnswerKey(offers);
-    if (elseByStyle) callByStyle();
+    if (offers) uiEvt_PostEvent5();
+    if (elseByStyle) return callByStyle();
+    if (!offers) uiEvt_RefuseToTalk();
 }
 
 // The soft key repeats a message too.
