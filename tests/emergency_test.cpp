@@ -559,9 +559,12 @@ TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneThatOnlyReceivesOrF
     for (const bool forbids : {false, true}) {
         SCOPED_TRACE(forbids);
         const auto onlyHears = [forbids](Personality& pages) {
-            if (forbids) pages.set(channel_profile, REPEATER, 0, TRACKED);
-            if (forbids) pages.set(profile_emergencyAllowed, TRACKED, 0, 0);
-            if (!forbids) pages.set(channel_transmitHz, REPEATER, 0, 0);
+            if (forbids) {
+                pages.set(channel_profile, REPEATER, 0, TRACKED);
+                pages.set(profile_emergencyAllowed, TRACKED, 0, 0);
+            } else {
+                pages.set(channel_transmitHz, REPEATER, 0, 0);
+            }
             scene_SetMembers(pages, LIST_WATCH, {WITH_CTCSS, REPEATER});
         };
         onRadio(onlyHears, [] {

@@ -254,12 +254,12 @@ TEST(Lines, FiveOfThemChooseAChannel) {
         EXPECT_EQ(scene_Transmits(), "DCS") << "he speaks where he has turned to";
         panel_Do("talk off");
         sim_RunFor(1000);
-        const auto isLoose = [](int times) {
+        const auto flicker = [](int times) {
             while (times-- > 0) hold(SPARE, times % 2 == 0, 100);
         };
-        isLoose(3);
+        flicker(3);
         panel_Do("talk on");
-        isLoose(6);
+        flicker(6);
         EXPECT_TRUE(transmits()) << "he is heard though its contact is loose";
     }));
     pins_SetLevel(pinOf[EMERGENCY], true);  // a channel that doesn't exist

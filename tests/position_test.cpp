@@ -243,22 +243,24 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
     sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
 }
 
-TEST(Position, GoesFromAnAnalogChannelToAllOnADmrChannel) {
-    constexpr uint32_t ENDS_MS = 15'000;
-    const auto reports = [](Personality& pages) {
+void startOnDmr(Personality& pages) { pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT); }
+
+std::function<void(Personality&)> reportsOnDmr(uint32_t everySeconds) {
+    return [everySeconds](Personality& pages) {
         const uint32_t channel = recordOf(pages, "channel", "Tracking");
-        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        pages.set(reportTriggers_everySeconds, 0, 0, everySeconds);
         pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
         pages.set(channel_reportChannel, channel, 0, SIM_DMR_DIRECT);
     };
+}
+
+TEST(Position, GoesFromAnAnalogChannelToAllOnADmrChannel) {
+    constexpr uint32_t ENDS_MS = 15'000;
     const auto hears = [](ScriptedRadio& port) {
         EXPECT_EQ(reportsIn(writtenUntil(port, ENDS_MS)), "80 2001 47.5000 8.2500; ");
     };
-    const auto isOnDmr = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    };
-    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(ENDS_MS); }, reports),
-               tracking(hears, isOnDmr)});
+    sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(ENDS_MS); }, reportsOnDmr(10)),
+               tracking(hears, startOnDmr)});
 }
 
 TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
@@ -968,14 +970,16 @@ TEST(Position, AScanGoesOnBehindAReport) {
     }
 }
 
-// Behind reports alone it goes on at once: its list talks on the user's own channel.
+// The scan hears the reports, and its list talks on the user's own channel.
+void talkAtHome(Personality& pages) {
+    pages.set(powerUp_channel, 0, 0, SIMPLEX);
+    pages.set(scanList_talkOn, LIST_SCAN, 0, SCAN_LIST_TALK_ON_SELECTED);
+    const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+    scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, entry});
+}
+
+// Behind reports alone it goes on at once.
 TEST(Position, AScanStaysToAnswerWhoAsksForIt) {
-    const auto talksAtHome = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIMPLEX);
-        pages.set(scanList_talkOn, LIST_SCAN, 0, SCAN_LIST_TALK_ON_SELECTED);
-        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
-        scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, entry});
-    };
     const auto asks = [](ScriptedRadio& port) {
         sim_RunUntil(10'000);
         port.send("a0520600002002GPGGA");
@@ -985,16 +989,10 @@ TEST(Position, AScanStaysToAnswerWhoAsksForIt) {
         scene_StartScan(LIST_SCAN);
         sim_RunUntil(15'000);
     };
-    sim_Fleet({tracking(asks), tracking(scans, talksAtHome)});
+    sim_Fleet({tracking(asks), tracking(scans, talkAtHome)});
 }
 
 TEST(Position, AScanStaysForTheAnswerToAWordThatGoesWithOne) {
-    const auto talksAtHome = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIMPLEX);
-        pages.set(scanList_talkOn, LIST_SCAN, 0, SCAN_LIST_TALK_ON_SELECTED);
-        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
-        scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, entry});
-    };
     for (const auto& [place, wordMs] : {std::pair{GPS_PLACE_WITH_ACCESSORY_BEFORE, 1300},
                                         {GPS_PLACE_WITH_ACCESSORY_BEHIND, 600}}) {
         SCOPED_TRACE(place);
@@ -1012,7 +1010,7 @@ TEST(Position, AScanStaysForTheAnswerToAWordThatGoesWithOne) {
             sim_RunFor(300);
             EXPECT_EQ(scene_Transmits(), "Tracking");
         };
-        sim_Fleet({tracking(calls, attached), tracking(scans, talksAtHome)});
+        sim_Fleet({tracking(calls, attached), tracking(scans, talkAtHome)});
     }
 }
 
@@ -1075,12 +1073,6 @@ TEST(Position, WhatNobodyAcknowledgesElsewhereKeepsNoUserFromHearing) {
 // A report that meets others' data on the channel for that comes back later.
 TEST(Position, AReportWaitsItsTurnWhereTheUserHearsHisColleagues) {
     constexpr uint32_t ENDS_MS = 120'000, STEP_MS = 50, LONGEST_MS = 1500;
-    const auto elsewhere = [](Personality& pages) {
-        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
-        pages.set(reportTriggers_everySeconds, 0, 0, 10);
-        pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
-        pages.set(channel_reportChannel, tracking, 0, SIM_DMR_DIRECT);
-    };
     const auto reports = [=](ScriptedRadio&) {
         const uint32_t home = ctxParam_RxFrequency();
         uint32_t awayMs = 0, longestMs = 0;
@@ -1095,10 +1087,7 @@ TEST(Position, AReportWaitsItsTurnWhereTheUserHearsHisColleagues) {
     const auto writes = [=](ScriptedRadio& port) {
         while (osClock_Milliseconds() < ENDS_MS) port.ask("s0F00002009Hello", 800);
     };
-    const auto isOnDmr = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    };
-    sim_Fleet({tracking(reports, elsewhere), tracking(writes, isOnDmr)});
+    sim_Fleet({tracking(reports, reportsOnDmr(10)), tracking(writes, startOnDmr)});
 }
 
 // Whoever has chosen a voting list has left his former channel, and whoever looks for him there.
@@ -1121,11 +1110,8 @@ TEST(Position, AReportOfWhoVotesGoesToTheRepeaterThatHasWon) {
 // It has met them before it could be acknowledged.
 TEST(Position, AReportThatHasMetOthersDataComesLaterAlsoWhereItIsAcknowledged) {
     constexpr uint32_t EVERY_S = 20, REPORTS = 10, ENDS_MS = (EVERY_S * REPORTS + 15) * 1000;
-    const auto elsewhere = [](Personality& pages) {
-        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
-        pages.set(reportTriggers_everySeconds, 0, 0, EVERY_S);
-        pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
-        pages.set(channel_reportChannel, tracking, 0, SIM_DMR_DIRECT);
+    const auto isAcknowledged = [](Personality& pages) {
+        reportsOnDmr(EVERY_S)(pages);
         pages.set(gps_identity, 0, "00002002");
         pages.set(gps_acknowledged, 0, 0, 1);
     };
@@ -1137,11 +1123,8 @@ TEST(Position, AReportThatHasMetOthersDataComesLaterAlsoWhereItIsAcknowledged) {
     const auto writes = [](ScriptedRadio& port) {
         while (osClock_Milliseconds() < ENDS_MS) port.ask("s0F00002009Hello", 1500);
     };
-    const auto isOnDmr = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    };
-    sim_Fleet(
-        {tracking(reports, elsewhere), tracking(receives, isOnDmr), tracking(writes, isOnDmr)});
+    sim_Fleet({tracking(reports, isAcknowledged), tracking(receives, startOnDmr),
+               tracking(writes, startOnDmr)});
 }
 
 TEST(Position, AReportAmidACallOnAScanLeavesTheCallerOnTheDisplay) {

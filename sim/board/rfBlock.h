@@ -5,7 +5,7 @@
 
 struct RfOnAir {
     bool dspSwitches;  // the DSP sends and receives as it likes, on the two frequencies
-    bool isHeld;       // the transmitter, from leaving the board
+    bool isHeld;       // nothing leaves the transmitter
     bool keyed;
     uint32_t transmitHz;  // 0: no lock
     uint32_t deviationHz;

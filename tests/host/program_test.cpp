@@ -86,6 +86,18 @@ std::string checksum(const std::string& values) {
     return "\xA0" + answer + "\r>";
 }
 
+// What the program says of a radio that answers so.
+std::string complaintAbout(const std::string& answers) {
+    int cable[2];
+    EXPECT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, cable), 0);
+    Port port{.terminal = cable[0], .received = answers};
+    Transferred sent{};
+    const std::string complaint = transfer_ToRadio(
+        port, pages_Default(), false, [](size_t, size_t) {}, sent);
+    for (const int end : cable) close(end);
+    return complaint;
+}
+
 }  // namespace
 
 TEST_F(Programming, ABlankRadioGetsItsSettingsAndGivesThemBack) {
@@ -242,18 +254,11 @@ TEST(ProgrammingPort, AnAnswerWithAWrongChecksumIsNoSuccess) {
 
 // It would lose its key for updates, and its user's contacts.
 TEST(ProgrammingPort, AnAnswerThatIsntAboutTheSelectedDatabaseIsNoBlankRadios) {
-    int cable[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, cable), 0);
-    Port port{.terminal = cable[0]};
     const std::string selected = ">", others = checksum("others"),
                       oneTable = "\xA1\1\0\7\2\0\0\0\0\0\0\x55\r>"s, noFields = ">";
-    port.received =
-        selected + others + oneTable + checksum("\2\0\0\0\0\0\0"s) + noFields + checksum("");
-    Transferred sent{};
-    const std::string complaint = transfer_ToRadio(
-        port, pages_Default(), false, [](size_t, size_t) {}, sent);
+    const std::string complaint = complaintAbout(
+        selected + others + oneTable + checksum("\2\0\0\0\0\0\0"s) + noFields + checksum(""));
     EXPECT_NE(complaint.find("disturbed"), complaint.npos) << complaint;
-    for (const int end : cable) close(end);
 }
 
 // It would lose its key likewise.
@@ -268,16 +273,10 @@ TEST(ProgrammingPort, AnAnswerThatIsntAboutTheWantedTableIsNoRadioWithoutAKey) {
         fields += form.fields;
     }
     const std::string others(tableForm_Of(otap, pages.of(otap)).values.size(), 0);
-    int cable[2];
-    ASSERT_EQ(socketpair(AF_UNIX, SOCK_STREAM, 0, cable), 0);
-    Port port{.terminal = cable[0]};
-    port.received = ">" + checksum(tables) + checksum(fields) + "\xA1\0\0\0"s + others + "\x5F\r>" +
-                    checksum("its own");
-    Transferred sent{};
-    const std::string complaint = transfer_ToRadio(
-        port, pages, false, [](size_t, size_t) {}, sent);
+    const std::string complaint =
+        complaintAbout(">" + checksum(tables) + checksum(fields) + "\xA1\0\0\0"s + others +
+                       "\x5F\r>" + checksum("its own"));
     EXPECT_NE(complaint.find("disturbed"), complaint.npos) << complaint;
-    for (const int end : cable) close(end);
 }
 
 TEST(ProgrammingPort, WhateverARadioSaysOfItsTablesIsReadOrRefused) {

@@ -51,7 +51,7 @@ void queuedRequest(const Request& request) {
 }
 
 void startVoiceCall(const CallSetupRequest& request) {
-    // Who calls for help can't speak without his key either, but others see that he needs it.
+    // Who calls for help without his key speaks without encryption.
     if (dmrConv_PrivacyKeyMissing() && !(request.callFlags & TRUNK_FLAG_EMERGENCY)) {
         dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
         dmrCall_NotifyState(DMR_PHASE_NOT_STARTED);
