@@ -47,8 +47,6 @@ constinit struct {
     bool isRefused;
     Freeing freeing;
     bool asksAgain;
-
-    ChannelEntry talksOn = SCAN_NO_CHANNEL;  // the next scan, until it hears somebody
 } self{};
 
 bool votes() { return scanVote_IsEngaged(); }
@@ -137,7 +135,6 @@ void onStart(const Start& start) {
     const auto refuse = [&](ScanRefusal reason) {
         osMsg_Send(TASK_ID_PERS, ScanRefused{.list = start.list, .reason = reason});
     };
-    const ChannelEntry talksOn = std::exchange(self.talksOn, SCAN_NO_CHANNEL);
     if (convScan_IsBusy()) return refuse(SCAN_REFUSED_BUSY);
     if (convAdapt_ScanInUse()) {
         sysErr_Record(799, start.list);
@@ -145,9 +142,9 @@ void onStart(const Start& start) {
     }
     uint16_t listKind;
     if (dbGet_FindScanListKind(start.list, &listKind) && listKind == SCAN_LIST_KIND_VOTE) {
-        scanVote_Start(start.list, held, talksOn);
+        scanVote_Start(start.list, held, start.talksOn);
     } else {
-        convScan_Start(held, start.list, start.channel, talksOn);
+        convScan_Start(held, start.list, start.channel, start.talksOn);
     }
 }
 
@@ -155,8 +152,6 @@ void onStart(const Start& start) {
 void onTakeMember(const ScanTakeMember& request) {
     if (!votes() || convScan_IsNotIdle()) convScan_TakeMember(request.channel);
 }
-
-void talkOn(ChannelEntry channel) { self.talksOn = channel; }
 
 void goTo(ChannelEntry channel) {
     const bool hasReported = std::exchange(self.freeing, FREEING_NONE) == FREEING_AFTER_REPORT;
@@ -276,7 +271,6 @@ void convAdapt_OnDigitalCallOver() {
 
 bool convAdapt_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatch<messages>(body); }
 
-void convAdapt_PostTalkOn(ChannelEntry channel) { osMsg_Call<talkOn>(TASK_ID_CP, channel); }
 void convAdapt_PostGoTo(ChannelEntry channel) { osMsg_Call<goTo>(TASK_ID_CP, channel); }
 void convAdapt_PostFreeAfterReport() { osMsg_Call<freeChannel>(TASK_ID_CP, FREEING_AFTER_REPORT); }
 void convAdapt_PostSelect(ChannelEntry channel) {

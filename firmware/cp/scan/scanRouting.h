@@ -64,5 +64,3 @@ bool convAdapt_HandleMessage(const TaskMessageBody& body);
 void convAdapt_PostGoTo(ChannelEntry channel);    // to transmit; until CP_MSG_SCAN_FREE_CHANNEL
 void convAdapt_PostFreeAfterReport();             // or this, where nobody is to answer
 void convAdapt_PostSelect(ChannelEntry channel);  // while it is suspended
-// Before a scan is started: until it hears somebody, it talks on this member as its last one.
-void convAdapt_PostTalkOn(ChannelEntry channel);

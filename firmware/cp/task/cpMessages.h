@@ -138,12 +138,13 @@ struct ChannelSelect : TaskMessageBody {
 struct ScanStart : TaskMessageBody {
     static constexpr uint16_t ID = 0x1822;
     uint16_t list;
-    ChannelEntry channel;  // the user's
+    ChannelEntry channel;               // the user's
+    ChannelEntry talksOn = ENTRY_NONE;  // this member, until it hears somebody
 };
 struct ScanStartHold : TaskMessageBody {
     static constexpr uint16_t ID = 0x1823;
     uint16_t list;
-    ChannelEntry channel;
+    ChannelEntry channel, talksOn = ENTRY_NONE;
 };
 struct ScanTakeMember : TaskMessageBody {
     static constexpr uint16_t ID = 0x1825;

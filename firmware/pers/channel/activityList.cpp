@@ -192,10 +192,12 @@ void leaveChannel() {
 
 void startScan(uint16_t list, ChannelEntry channel) {
     if (chanLevel_GetLevel() == CHANNEL_LEVEL_MONITOR) chanLevel_Step(MONITOR_END_HELD);
+    const ChannelEntry talksOn = persScan_GivenMember();
     if (paramDb_ReadField(scanList_startsAtOnce, list) == 0 && !linkSlot_IsModeFlagSet()) {
-        return osMsg_Send(TASK_ID_CP, ScanStartHold{.list = list, .channel = channel});
+        return osMsg_Send(TASK_ID_CP,
+                          ScanStartHold{.list = list, .channel = channel, .talksOn = talksOn});
     }
-    osMsg_Send(TASK_ID_CP, ScanStart{.list = list, .channel = channel});
+    osMsg_Send(TASK_ID_CP, ScanStart{.list = list, .channel = channel, .talksOn = talksOn});
 }
 
 void activity_OnStartConfirmed();

@@ -41,11 +41,13 @@ struct ScanStartRequest {
     const ActivityOps* ops;
     void (*refused)();
     bool toggles;
+    ChannelEntry talksOn = ENTRY_NONE;
 };
 
 constinit struct {
     uint8_t pendingSlot = ACT_NO_SLOT;
     uint16_t pendingList;
+    ChannelEntry pendingTalksOn = NONE;
     uint16_t deferredList = NONE;  // starts when the present scan has ended
     const ActivityOps* deferredOps;
     void (*deferredRefused)();
@@ -146,6 +148,7 @@ bool persScan_SelectChannel(Requester requester, ChannelEntry entry) {
 bool submit(const ScanStartRequest& request) {
     const uint16_t list = request.list;
     self.pendingList = list;
+    self.pendingTalksOn = request.talksOn;
     const SubmitResult result =
         pers_SubmitScanActivity({.requester = request.requester,
                                  .list = list,
@@ -335,6 +338,7 @@ void persScan_OnActive(uint8_t slot, Requester requester) {
     self.pendingSlot = ACT_NO_SLOT;
     self.activeSlot = slot;
     self.list = self.pendingList;
+    self.pendingTalksOn = NONE;
     self.requester = requester;
     self.leaving = self.stopped = self.stopPending = false;
     storeScanChannel();
@@ -405,12 +409,13 @@ constexpr ActivityOps persScan_ops = {
 void persScan_Init() { self = {}; }
 
 void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again,
-                           void (*refused)()) {
+                           void (*refused)(), ChannelEntry talksOn) {
     persScan_StartService({.requester = requester,
                            .list = list,
                            .again = again,
                            .ops = ops ? ops : &persScan_ops,
-                           .refused = refused},
+                           .refused = refused,
+                           .talksOn = talksOn},
                           false);
 }
 
@@ -455,6 +460,8 @@ ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
 ChannelEntry persScan_AnswerChannel() {
     return answersWhereItStands() ? self.stopChannel : self.talkChannel;
 }
+
+ChannelEntry persScan_GivenMember() { return self.pendingTalksOn; }
 
 bool persScan_IsListHeld(uint16_t list) {
     return exists(list) &&

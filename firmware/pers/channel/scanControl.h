@@ -9,9 +9,10 @@ void persScan_Init();
 // --- Requests; each is a service
 
 // Null: persScan_ops. Again: also if it runs already, since its members have changed. Of a list
-// that is refused the operations never hear, only its own callback does.
+// that is refused the operations never hear, only its own callback does. Until it hears somebody, a
+// scan may talk on a member that it is given.
 void persScan_RequestStart(Requester requester, uint16_t list, const ActivityOps* ops, bool again,
-                           void (*refused)() = nullptr);
+                           void (*refused)() = nullptr, ChannelEntry talksOn = ENTRY_NONE);
 // The scan key: ends the list if it runs. Unless as given, the list may be that of the user's zone.
 void persScan_RequestStartLinked(Requester requester, uint16_t list, bool asGiven);
 void persScan_RequestChannelReturn(Requester requester);
@@ -29,6 +30,7 @@ bool persScan_IsStopped();               // on a channel where somebody is heard
 ChannelEntry persScan_CurrentChannel();  // that channel; 0xFFFF: none
 ChannelEntry persScan_TalkChannel();     // where PTT goes otherwise
 ChannelEntry persScan_AnswerChannel();   // and where now
+ChannelEntry persScan_GivenMember();     // of a scan that is about to begin; 0xFFFF: none
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it

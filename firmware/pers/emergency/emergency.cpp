@@ -3,7 +3,6 @@
 #include <optional>
 #include <utility>
 
-#include "cp/scan/scanRouting.h"
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
 #include "gps/receiver/gpsFix.h"
@@ -120,8 +119,8 @@ void beginEnd() {
 void goOnScanning() {
     if (!self.scan || !isIn(IDLE) || pers_IsChannelHeld()) return;
     const Scan scan = *std::exchange(self.scan, std::nullopt);
-    convAdapt_PostTalkOn(scan.channel);  // those whom he has alarmed there hear how he is
-    persScan_RequestStart(scan.requester, scan.list, nullptr, false);
+    // It talks where he has called: those whom he has alarmed hear how he is.
+    persScan_RequestStart(scan.requester, scan.list, nullptr, false, nullptr, scan.channel);
 }
 
 void rest() {
