@@ -71,6 +71,24 @@ void play(const char* script, TrunkedRadio& radio, SimApplication& app, const Si
     }
 }
 
+// Of one radio, which has just done so.
+void callForHelpAtEachSite(const std::function<void(TrunkedRadio&, const SimSite&)>& part,
+                           const std::function<void(Personality&, SimSystem)>& change = {}) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto needsHelp = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            part(radio, site);
+        };
+        sim_TrunkedFleet(at.system, {needsHelp}, [&](Personality& pages) {
+            if (change) change(pages, at.system);
+        });
+    }
+}
+
 std::function<void(TrunkedRadio&)> needsHelp(uint32_t fromMs, uint32_t untilMs) {
     return [=](TrunkedRadio& radio) {
         SimApplication app;
@@ -1179,97 +1197,69 @@ TEST(TrunkedEmergencies, AreHeardWhereASiteKeepsItsCarrierUp) {
 // ended it.
 TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsACallInWhichNobodyTalks) {
     constexpr uint32_t TALKS_S = 10, SITE_WAITS_S = 20;
-    for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        const SimSite site(at.site);
-        const auto part = [&](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            app.put(INTENT);
-            radio.listen((TALKS_S - 2) * 1000);
-            panel_Do("carrier 420.4625 -90");
-            radio.listen(4000);
-            panel_Do("carrier off");
-            radio.listen((SITE_WAITS_S + 3) * 1000);
-            EXPECT_TRUE(emerg_IsTransmitting()) << simPanel_Text();
-            radio.listen((TALKS_S - 2) * 1000);
-            EXPECT_FALSE(emerg_IsTransmitting());
-            site.type("clear");
-            radio.listen(2000);
-            EXPECT_FALSE(callMgr_HasCall() || emerg_IsActive()) << simPanel_Text();
-        };
-        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
-            pages.set(trunkEmergency_listenSeconds, at.system, 0, SITE_WAITS_S + 5);
-        });
-    }
+    const auto part = [&](TrunkedRadio& radio, const SimSite& site) {
+        radio.listen((TALKS_S - 2) * 1000);
+        panel_Do("carrier 420.4625 -90");
+        radio.listen(4000);
+        panel_Do("carrier off");
+        radio.listen((SITE_WAITS_S + 3) * 1000);
+        EXPECT_TRUE(emerg_IsTransmitting()) << simPanel_Text();
+        radio.listen((TALKS_S - 2) * 1000);
+        EXPECT_FALSE(emerg_IsTransmitting());
+        site.type("clear");
+        radio.listen(2000);
+        EXPECT_FALSE(callMgr_HasCall() || emerg_IsActive()) << simPanel_Text();
+    };
+    callForHelpAtEachSite(part, [&](Personality& pages, SimSystem system) {
+        pages.set(trunkEmergency_listenSeconds, system, 0, SITE_WAITS_S + 5);
+    });
 }
 
 // A site may wait for as long as he listens by himself. At MPT1327 sites he learns of it behind his
 // words.
 TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsTheirSilenceAsTheyTalkAgain) {
     constexpr uint32_t TURN_MS = 13'000, SOON_MS = 6000;
-    for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        const SimSite site(at.site);
-        const auto isSilent = [] { return !emerg_IsTransmitting(); };
-        const auto part = [&](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            app.put(INTENT);
-            radio.awaitUntil(emerg_IsTransmitting, SOON_MS);
-            radio.awaitUntil(isSilent, TURN_MS);
-            radio.awaitUntil(emerg_IsTransmitting, TURN_MS);
-            site.type("clear");
-            EXPECT_TRUE(radio.awaitUntil(isSilent, TURN_MS));
-            EXPECT_TRUE(radio.awaitUntil(emerg_IsTransmitting, SOON_MS)) << simPanel_Text();
-        };
-        sim_TrunkedFleet(at.system, {part});
-    }
+    const auto isSilent = [] { return !emerg_IsTransmitting(); };
+    const auto part = [&](TrunkedRadio& radio, const SimSite& site) {
+        radio.awaitUntil(emerg_IsTransmitting, SOON_MS);
+        radio.awaitUntil(isSilent, TURN_MS);
+        radio.awaitUntil(emerg_IsTransmitting, TURN_MS);
+        site.type("clear");
+        EXPECT_TRUE(radio.awaitUntil(isSilent, TURN_MS));
+        EXPECT_TRUE(radio.awaitUntil(emerg_IsTransmitting, SOON_MS)) << simPanel_Text();
+    };
+    callForHelpAtEachSite(part);
 }
 
 // The key's user wants the end, too, and not the next one.
 TEST(TrunkedEmergencies, StayOverIfADispatcherEndsThemAsTheirKeyIsHeld) {
     constexpr uint32_t SOON_MS = 6000, TURN_MS = 13'000;
-    for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        const SimSite site(at.site);
-        const auto part = [&](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            app.put(INTENT);
-            radio.awaitUntil(emerg_IsTransmitting, SOON_MS);
-            radio.awaitUntil([] { return !emerg_IsTransmitting(); }, TURN_MS);
-            sim_RunFor(1000);
-            site.type("clear");
-            panel_Do("key emergency down");
-            radio.listen(2000);
-            panel_Do("key emergency up");
-            radio.listen(2000);
-            EXPECT_FALSE(emerg_IsActive()) << simPanel_Text();
-        };
-        sim_TrunkedFleet(at.system, {part});
-    }
+    const auto part = [&](TrunkedRadio& radio, const SimSite& site) {
+        radio.awaitUntil(emerg_IsTransmitting, SOON_MS);
+        radio.awaitUntil([] { return !emerg_IsTransmitting(); }, TURN_MS);
+        sim_RunFor(1000);
+        site.type("clear");
+        panel_Do("key emergency down");
+        radio.listen(2000);
+        panel_Do("key emergency up");
+        radio.listen(2000);
+        EXPECT_FALSE(emerg_IsActive()) << simPanel_Text();
+    };
+    callForHelpAtEachSite(part);
 }
 
 // His colleagues would be called again and again, long after they have helped him.
 TEST(TrunkedEmergencies, AreOverWithASingleCallInWhichNobodyTalksAnyMore) {
     constexpr uint32_t SITE_WAITS_S = 20;
-    for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        const SimSite site(at.site);
-        const auto part = [](TrunkedRadio& radio) {
-            SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            app.put(INTENT);
-            radio.listen(5000);
-            EXPECT_TRUE(emerg_IsActive() && callMgr_HasCall()) << simPanel_Text();
-            radio.listen(SITE_WAITS_S * 1000);
-            EXPECT_FALSE(emerg_IsActive() || callMgr_HasCall()) << simPanel_Text();
-        };
-        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
-            pages.set(trunkEmergency_repeats, at.system, 0, 0);
-        });
-    }
+    const auto part = [](TrunkedRadio& radio, const SimSite&) {
+        radio.listen(5000);
+        EXPECT_TRUE(emerg_IsActive() && callMgr_HasCall()) << simPanel_Text();
+        radio.listen(SITE_WAITS_S * 1000);
+        EXPECT_FALSE(emerg_IsActive() || callMgr_HasCall()) << simPanel_Text();
+    };
+    callForHelpAtEachSite(part, [](Personality& pages, SimSystem system) {
+        pages.set(trunkEmergency_repeats, system, 0, 0);
+    });
 }
 
 // The dispatcher has heard him, too, and may take his time.

@@ -105,6 +105,13 @@ std::string nuisanceDelete() {
     return std::exchange(deleteAnswer, "");
 }
 
+// A radio of a fleet that scans from its start on.
+void startWith(SceneList list) {
+    sim_StartRadio();
+    sim_RunUntil(2000);
+    start(list);
+}
+
 void callForHelpOnMdc1200(uint32_t ms) {
     SimController port;
     sim_StartRadio();
@@ -718,9 +725,7 @@ TEST(Scan, StandsStillForASelectiveCallAndGoesOnAfterIt) {
             scene_SetMembers(pages, list, {REGION_A, SELECTIVE});
         };
         const auto scans = [list] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(list);
+            startWith(list);
             sim_RunUntil(8000);
             EXPECT_TRUE(rxCall_IsInCall());
             scene_Carrier(REGION_A);
@@ -782,9 +787,7 @@ auto talksAndCalls(uint32_t callMs) {
 TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
     const auto scans = [](SceneList list) {
         return [list] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(list);
+            startWith(list);
             sim_RunUntil(9000);
             EXPECT_TRUE(rxCall_IsInCall());
         };
@@ -799,9 +802,7 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
 TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
     constexpr SceneChannel MDC1200{11};
     const auto scans = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        start(LIST_WATCH);
+        startWith(LIST_WATCH);
         sim_RunUntil(9000);
         EXPECT_EQ(visitedIn(3000), 1);
         sim_RunUntil(130'000);
@@ -817,9 +818,7 @@ TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
 TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
     constexpr SceneChannel MDC1200{11};
     const auto scans = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        start(LIST_WATCH);
+        startWith(LIST_WATCH);
         sim_RunUntil(9000);
         EXPECT_EQ(visitedIn(1000), 1);
         scene_Carrier(REGION_A);
@@ -840,9 +839,7 @@ TEST(Scan, GoesOnThoughAToneNeverEnds) {
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {
         SCOPED_TRACE(list);
         const auto scans = [list] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(list);
+            startWith(list);
             sim_RunUntil(10'000);
             EXPECT_GT(visitedIn(20'000), 1);
         };
@@ -872,9 +869,7 @@ TEST(Scan, DoesntLookElsewhereAsTheTonesOfACallBegin) {
     for (const uint32_t callMs : {5100, 5150, 5175, 5200}) {
         SCOPED_TRACE(callMs);
         const auto scans = [] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(LIST_WATCH);
+            startWith(LIST_WATCH);
             sim_RunUntil(8000);
             EXPECT_TRUE(rxCall_IsInCall());
         };
@@ -941,9 +936,7 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
             sim_RunUntil(6000);
         };
         const auto scanner = [stays = stays] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(LIST_WATCH);
+            startWith(LIST_WATCH);
             sim_RunUntil(3400);
             EXPECT_TRUE(persScan_IsStopped());
             sim_RunUntil(5000);
@@ -970,9 +963,7 @@ TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
             sim_RunUntil(7000);
         };
         const auto scanner = [] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(LIST_WATCH);
+            startWith(LIST_WATCH);
             sim_RunUntil(7000);
             EXPECT_EQ(simPanel_Text(), "Base / Hello / Clear  Call log");
             EXPECT_EQ(persScan_CurrentChannel(), SIM_DMR_DIRECT);  // PTT answers there
@@ -997,9 +988,7 @@ TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
             sim_RunUntil(12'000);
         };
         const auto scanner = [] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(LIST_WATCH);
+            startWith(LIST_WATCH);
             sim_RunUntil(12'000);
             EXPECT_TRUE(rxCall_IsInCall());
             EXPECT_EQ(persScan_CurrentChannel(), SIM_DMR_DIRECT);  // PTT answers there
@@ -1026,9 +1015,7 @@ TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
             pages.set(powerUp_channel, 0, 0, channel);
         };
         const auto answers = [answersMs] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(LIST_WATCH);
+            startWith(LIST_WATCH);
             sim_RunUntil(answersMs);
             buttons_Talk(true);
             sim_RunUntil(9000);
@@ -1074,9 +1061,7 @@ TEST(Scan, TellsWhoAnswersWhereItStands) {
         pages.set(scanList_talkChannel, LIST_WATCH, 0, SIMPLEX);
     };
     const auto answers = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        start(LIST_WATCH);
+        startWith(LIST_WATCH);
         sim_RunUntil(6000);
         buttons_Talk(true);
         sim_RunUntil(8000);
@@ -1101,9 +1086,7 @@ TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {
         pages.set(scanList_priorityChannel1, LIST_WATCH, 0, SIM_DMR_DIRECT);
     };
     const auto scanner = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        start(LIST_WATCH);
+        startWith(LIST_WATCH);
         scene_Carrier(SIMPLEX);
         sim_RunUntil(5000);
         EXPECT_EQ(scene_Heard(), "Simplex");
@@ -1131,9 +1114,7 @@ TEST(Scan, LetsItsUserAnswerWhoeverCallsHimAloneOnThePriorityChannel) {
     for (const uint32_t endMs : {6700, 6900, 7100, 7300}) {
         SCOPED_TRACE(endMs);
         const auto scanner = [endMs] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            start(LIST_WATCH);
+            startWith(LIST_WATCH);
             EXPECT_TRUE(simDmr_HearsAt(5500));
             simDmr_Talk(endMs + 1000, endMs + 2000);
             EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
@@ -1166,9 +1147,7 @@ TEST(Scan, HearsAGroupWithoutGapsWhereItsPriorityChannelIsForAnotherOneOfThatFre
         pages.set(channel_receiveGroups, SIM_DMR_REPEATER, 0, 0);
     };
     const auto scanner = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        start(LIST_WATCH);
+        startWith(LIST_WATCH);
         for (uint32_t ms = 5500; ms < 10'000; ms += 100) EXPECT_TRUE(simDmr_HearsAt(ms)) << ms;
     };
     sim_Fleet({{scanner, change}, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 10'000); })});
