@@ -1,17 +1,29 @@
 // Radios that were used get new settings.
 #include <gtest/gtest.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <optional>
+#include <sstream>
 
+#include "pers/channel/userChannel.h"
+#include "pers/core/persEvents.h"
+#include "personality/pagePlaces.h"
+#include "personality/pages.h"
 #include "settings/directory.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
 #include "settings/zones.h"
 #include "sim/board/stateFiles.h"
+#include "sim/sim.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/newSettings.h"
 #include "sim/testing/powerCut.h"
+#include "sim/testing/simGroups.h"
 #include "sim/testing/trunkedRadios.h"
 #include "storage/config/paramLinks.h"
 
@@ -40,6 +52,25 @@ struct UsedRadio {
     const size_t size = stateFiles_Size(STATE_NOR);
     void* chip = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
 };
+
+// The default ones, where a page has another text in place of one.
+Personality pagesWithText(const std::string& page, const std::string& from, const std::string& to) {
+    namespace fs = std::filesystem;
+    const fs::path directory = fs::temp_directory_path() / ("pages" + std::to_string(getpid()));
+    fs::remove_all(directory);
+    fs::copy(DEFAULT_PAGES, directory);
+    std::stringstream text;
+    text << std::ifstream(directory / page).rdbuf();
+    std::string changed = text.str();
+    for (size_t at = 0; (at = changed.find(from, at)) != changed.npos; at += to.size())
+        changed.replace(at, from.size(), to);
+    std::ofstream(directory / page) << changed;
+    Complaints complaints;
+    Personality pages = pages_Read(SCHEMA_PAGE, directory, complaints);
+    EXPECT_TRUE(complaints.empty()) << complaints[0];
+    fs::remove_all(directory);
+    return pages;
+}
 
 }  // namespace
 
@@ -70,6 +101,115 @@ TEST(NewSettings, AnotherNumberIsRegisteredAtTheSite) {
         radio.start(getService);
         EXPECT_EQ(site.timesPrinted(row.second), 1u) << site.printed();
     }
+}
+
+// PTT must not lead to others than before because a channel or a group has come, or is called
+// otherwise.
+TEST(NewSettings, TheUserStaysOnHisChannelOrInHisGroupWhateverItsNumberAndNameAreNow) {
+    const auto chooseChannel = [] {
+        pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = ChannelEntry{6}});
+    };
+    const auto chooseGroup = [] { simPanel_Press("down"); };
+    const std::string channels = "channel:        zone     number", list = "Voting     Region ",
+                      group = "\n\"Group 102\"    DMR\n";
+    const struct {
+        std::optional<SimSystem> system;
+        void (*choose)();
+        const char* chosen;
+        const char* page;
+        std::string from, to;
+        const char* now;
+    } rows[] = {
+        {{},
+         chooseChannel,
+         "DMR direct",
+         "channels",
+         channels,
+         "channel: zone number receiveHz profile\nHarbour Local 6 441.3M Analog\n\n" + channels,
+         "DMR direct"},
+        {{}, chooseChannel, "DMR direct", "channels", "DMR direct", "Yard", "Yard"},
+        {{}, chooseChannel, "DMR direct", "channels", "Simplex", "Yard", "DMR direct"},
+        {{},
+         chooseChannel,
+         "DMR direct",
+         "channels",
+         list,
+         "More Local 12 4 scan scan Simplex 20\n" + list,
+         "DMR direct"},
+        {SIM_DMR, chooseGroup, "Group 102", "trunking", group, "\n\"Group 100\" DMR" + group,
+         "Group 102"},
+        {SIM_DMR, chooseGroup, "Group 102", "trunking", "Group 102", "Yard", "Yard"},
+        {SIM_DMR, chooseGroup, "Group 102", "trunking", "Group 101", "Yard", "Group 102"},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.to);
+        const SimSite site("dmr");
+        const auto pagesWith = [&](const std::string& text) {
+            Personality pages = pagesWithText(row.page, row.from, text);
+            if (row.system) sim_PutIntoSystem(pages, *row.system);
+            return pages;
+        };
+        UsedRadio radio(pagesWith(row.from));
+        const auto shows = [](const char* name) {
+            sim_RunFor(8000);
+            return simPanel_Text().starts_with(name);
+        };
+        radio.start([&] {
+            sim_StartRadio();
+            EXPECT_FALSE(shows(row.chosen));
+            row.choose();
+            EXPECT_TRUE(shows(row.chosen)) << simPanel_Text();
+        });
+        radio.program(pagesWith(row.to));
+        radio.start([&] {
+            sim_StartRadio();
+            EXPECT_TRUE(shows(row.now)) << simPanel_Text();
+        });
+    }
+}
+
+TEST(NewSettings, TheUserStaysOnHisChannelAlsoWhereTwoHaveOneName) {
+    Personality pages = pages_Default();
+    std::vector<PersonalityRecord>& entries = pages.records.at(table_channelEntry);
+    entries[3].fields[channelEntry_name & 0xFF] = entries[2].fields[channelEntry_name & 0xFF];
+    UsedRadio radio(pages);
+    radio.start([] {
+        sim_StartRadio();
+        sim_RunFor(5000);
+        pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = ChannelEntry{3}});
+        sim_RunFor(5000);
+    });
+    pages.set(channel_receiveHz, 1, 0, 441'000'000);
+    radio.program(pages);
+    radio.start([] {
+        sim_StartRadio();
+        EXPECT_EQ(pers_GetUserChannel(), 3);
+    });
+}
+
+TEST(NewSettings, GroupsThatADispatcherHasGivenAreFollowedAlsoWhereGroupsHaveCome) {
+    const std::string group = "\n\"Group 102\"    DMR\n";
+    const auto pagesWith = [&](const std::string& text) {
+        Personality pages = pagesWithText("trunking", group, text);
+        sim_PutIntoSystem(pages, SIM_DMR, false);
+        pages.set(numbering_groupLists, 0, 0, 1);
+        return pages;
+    };
+    const SimSite site("dmr");
+    UsedRadio radio(pagesWith(group));
+    radio.start([&] {
+        TrunkedRadio user;
+        ASSERT_TRUE(user.awaitService(8000));
+        site.type("groups 2001 500");
+        user.listen(8000);
+        EXPECT_EQ(sim_Followed(), "101 102 103 500");
+    });
+    radio.program(pagesWith("\n\"Group 100\" DMR" + group));
+    radio.start([&] {
+        TrunkedRadio user;
+        ASSERT_TRUE(user.awaitService(8000));
+        EXPECT_EQ(sim_Followed(), "101 102 103 500");
+    });
 }
 
 // In another system his number may be somebody else's.

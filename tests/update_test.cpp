@@ -1375,6 +1375,86 @@ TEST_F(Update, LeavesTheManDownAlarmOn) {
     }
 }
 
+namespace {
+
+// In another order behind the one for switch-on.
+Personality withMovedChannels(Personality pages, std::minstd_rand& chance) {
+    std::vector<PersonalityRecord>& entries = pages.records.at(table_channelEntry);
+    for (size_t entry = 2; entry <= 5; entry++) {
+        const size_t other = 2 + chance() % 4;
+        for (const ParamField field : {channelEntry_name, channelEntry_channel})
+            std::swap(entries[entry].fields[field & 0xFF], entries[other].fields[field & 0xFF]);
+    }
+    return pages;
+}
+
+std::string home(UpdateServer&) {
+    sim_RunFor(8000);
+    return simPanel_Text();
+}
+
+// Another channel or group than the first.
+std::string choose(UpdateServer& server) {
+    home(server);
+    simPanel_Press("down");
+    return home(server);
+}
+
+}  // namespace
+
+// Who presses PTT behind it must not talk to others than before.
+TEST_F(Update, LeavesItsUserOnTheChannelOrInTheGroupThatHeHasChosen) {
+    Personality trunked = simUpdates_Pages();
+    sim_PutIntoSystem(trunked, SIM_DMR);
+    for (const Personality& pages : {simUpdates_Pages(), trunked}) {
+        simUpdates_MakeRadio(pages);
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+        const std::string before = serve(home), chosen = serve(choose);
+        EXPECT_NE(chosen, before);
+        activate();
+        EXPECT_EQ(serve(home), chosen);
+        rollBack();
+        EXPECT_EQ(serve(home), chosen);
+        ASSERT_EQ(send(simUpdates_Make(0x200, {refusedSettings()})), "");
+        activate(0x200);
+        EXPECT_EQ(serve(home), chosen);
+    }
+}
+
+TEST_F(Update, LeavesItsUserOnAChannelThatItMovesWhereverThePowerFails) {
+    oneIn = 1009;
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        std::minstd_rand chance(seed);
+        const auto letPowerFail = [&] {
+            *shared = {.cutsIn = {1 + static_cast<unsigned>(chance() % 150)}};
+        };
+        Personality now = simUpdates_Pages();
+        simUpdates_MakeRadio(now);
+        for (uint32_t manifest = 0x100; manifest <= 0x500 && !HasFailure(); manifest += 0x100) {
+            const std::string chosen = serve(choose);
+            const auto isLeft = [&] {
+                *shared = {};
+                EXPECT_EQ(serve(home), chosen) << std::hex << manifest;
+            };
+            const Personality after = withMovedChannels(now, chance);
+            std::vector<SimPayload> files = {simUpdates_Settings(now, after)};
+            const bool fits = chance() % 3 != 0;
+            if (!fits) files.push_back(refusedSettings());
+            ASSERT_EQ(send(simUpdates_Make(manifest, files)), "");
+            letPowerFail();
+            activate(manifest);
+            isLeft();
+            if (fits && chance() % 2 != 0) {
+                now = after;
+                continue;
+            }
+            letPowerFail();
+            rollBack(manifest);
+            isLeft();
+        }
+    });
+}
+
 TEST_F(Update, LeavesWhatHasComeForItsUser) {
     static const auto receive = [] {
         recQueue_Add({.itemKind = CALL_LOG_CALL, .stores = true, .sender = {.number = 2002}});

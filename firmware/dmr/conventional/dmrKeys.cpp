@@ -213,7 +213,8 @@ bool dmrConv_ImportKeys(ParamDbEditSession* edit) {
     const bool written = leaveOnlyStates(edit, *fresh.keys);
     paramDb_SetEditCallback(edit, callback, argument);
     if (written && memcmp(old.keys, fresh.keys, sizeof(Keys)) != 0) {
-        jointChange_WriteKeys(edit, fresh.keys->privacy, fresh.keys->auth);
+        jointChange_Write(edit, PERS_ITEM_DMR_KEYS, fresh.keys->privacy);
+        jointChange_Write(edit, PERS_ITEM_DMR_KEYS_IN_USE, fresh.keys->auth);
     }
     return written;
 }

@@ -38,8 +38,10 @@ constinit struct {
     LbmRequest request;
     const OtapContactsOps* contacts;
     OtapUserMarks marks;
-    LbmVersion* present;  // settings whose contacts go along; null: none do
-    bool losesContacts;   // that was refused
+    bool hasMarks;               // else the update has come to no end, and its user to no contact
+    LbmVersion* present;         // settings whose contacts go along; null: none do
+    ParamDbEditSession* former;  // that take them
+    bool losesContacts;          // that was refused
 
     PersCompletion itemsSaved;
     void (*afterItems)();
@@ -82,6 +84,18 @@ void whenSaved(void (*next)()) {
         osMsg_PostCall(TASK_ID_FS_CLIENT, self.afterItems);
     };
     persStore_EndWrite(&self.itemsSaved);
+}
+
+// What he has chosen may not be there in other settings. False: the store isn't there.
+bool resetUserItems(void (*saved)()) {
+    if (!persStore_BeginWrite()) return false;
+    for (const PersItemDescriptor& row : persItems_table) {
+        const bool isKept = std::ranges::count(keptItems, row.item) != 0;
+        if ((row.flags & PERS_ITEM_RESET) && !isKept) persStore_InvalidateItem(row.item);
+    }
+    otap_MarkStoreInitialised();
+    whenSaved(saved);
+    return true;
 }
 
 // --- Backup
@@ -140,7 +154,7 @@ void abandonRestore() {
     sysErr_Record(CONTACTS_LOST);
     paramDb_Release(&self.present);
     self.losesContacts = true;
-    restoreDatabase();
+    if (!resetUserItems(restoreDatabase)) end(false);
 }
 
 void onCommitted() {
@@ -156,19 +170,23 @@ void onCommittedWithContacts(uint32_t status) {
     restoreDatabase();
 }
 
-void commitWithContacts() {
-    if (!paramDb_VerifyHeader(self.version)) return abandonRestore();
-    ParamDbEditSession* former = paramDb_OpenEditSession(&self.version, nullptr, 0, false);
-    if (!self.contacts->takeBack(self.marks, self.present, former)) {
-        paramDb_CloseEdit(&former);
-        return abandonRestore();
-    }
+void commitFormer() {
     paramDb_StartCommit(
-        &former,
+        &self.former,
         [](ParamDbEditSession*, uint32_t status, uintptr_t) {
             otap_Post<onCommittedWithContacts>(status);
         },
         0);
+}
+
+void commitWithContacts() {
+    if (!paramDb_VerifyHeader(self.version) || !persStore_BeginWrite()) return abandonRestore();
+    self.former = paramDb_OpenEditSession(&self.version, nullptr, 0, false);
+    if (self.contacts->takeBack(self.hasMarks ? &self.marks : nullptr, self.present, self.former))
+        return whenSaved(commitFormer);
+    paramDb_CloseEdit(&self.former);
+    persStore_EndWrite();
+    abandonRestore();
 }
 
 void commit() {
@@ -209,9 +227,8 @@ void onGranted(LbmVersion* version) {
 void restoreDatabase() {
     if (self.row == std::size(order)) return end(true);
     if (flashFs_Open(&self.file, otap_BackupPath(database())) != 0) return abandonRestore();
-    // Without marks the update has come to no end, and its user to no contact.
-    if (database() == SETTINGS && !self.losesContacts &&
-        otap_ReadRecordFile(marksPath(), &self.marks, sizeof self.marks)) {
+    if (database() == SETTINGS && !self.losesContacts) {
+        self.hasMarks = otap_ReadRecordFile(marksPath(), &self.marks, sizeof self.marks);
         self.present = paramDb_OpenDatabase(SETTINGS, false);
     }
     self.request = {.file = database(),
@@ -280,11 +297,9 @@ bool otap_StartDbRollback(OtapJobDone done) {
     for (const auto& [present, former] : keptKeys) {
         if (persStore_HasItem(former)) persStore_CopyItem(former, present);
     }
-    const bool isReset = otap_ResetUserItems(restoreDatabase);
-    persStore_EndWrite();
-    if (!isReset) return false;
     begin(done);
     self.losesContacts = false;
+    whenSaved(restoreDatabase);
     return true;
 }
 
@@ -306,17 +321,6 @@ bool otap_HasRoomForBackups() {
         blocks += flashFs_BlocksForSize(size);
     }
     return otap_HasRoomFor(blocks);
-}
-
-bool otap_ResetUserItems(void (*saved)()) {
-    if (!persStore_BeginWrite()) return false;
-    for (const PersItemDescriptor& row : persItems_table) {
-        const bool isKept = std::ranges::count(keptItems, row.item) != 0;
-        if ((row.flags & PERS_ITEM_RESET) && !isKept) persStore_InvalidateItem(row.item);
-    }
-    otap_MarkStoreInitialised();
-    whenSaved(saved);
-    return true;
 }
 
 void otap_MarkStoreInitialised() {

@@ -15,8 +15,10 @@ struct OtapUserMarks {
 };
 struct OtapContactsOps {
     void (*mark)(const LbmVersion* settings, OtapUserMarks* marks);
-    // Settings that come back take along what the user has changed. False: a write was refused.
-    bool (*takeBack)(const OtapUserMarks& marks, const LbmVersion* present,
+    // Settings that come back take along what the user has changed since the marks, if there are
+    // any, and end those of his choices that they don't know. Within a bracket of the store.
+    // False: a write was refused.
+    bool (*takeBack)(const OtapUserMarks* marks, const LbmVersion* present,
                      ParamDbEditSession* former);
 };
 void otap_SetContactsOps(const OtapContactsOps* ops);  // any task
@@ -28,10 +30,6 @@ void otap_MarkContacts();                              // an update is done. Wai
 bool otap_AllBackupsExist();    // any task
 bool otap_HasRoomForBackups();  // while there are none
 
-// What the user had chosen may not be there in other databases. A stunned radio stays stunned, and
-// the man-down alarm on.
-// False: the store isn't there; else saved follows in FS_CLIENT.
-[[nodiscard]] bool otap_ResetUserItems(void (*saved)());
 void otap_MarkStoreInitialised();  // within a write of the persistent store
 
 enum OtapOverlay : uint32_t { OTAP_OVERLAY_STAYS, OTAP_OVERLAY_SWITCHED, OTAP_OVERLAY_FAILED };

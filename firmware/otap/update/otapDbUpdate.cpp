@@ -267,5 +267,5 @@ void otap_StartDbUpdate(uint32_t manifest, void (*advances)(), void (*done)(uint
         otap_Log(OTAP_LOG_ALL, "DbUpdate: No patches in the patch list (for me)");
         return endFile(OTAP_DB_NO_PATCHES);
     }
-    if (!otap_ResetUserItems(otap_StartDbPatchFile)) endFile(OTAP_DB_NOT_OPENED);
+    osMsg_PostCall(TASK_ID_FS_CLIENT, otap_StartDbPatchFile);
 }

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "platform/BaseLibrary/checksum.h"
+#include "service/progport/progMemory.h"
 #include "service/progport/progValue.h"
 #include "settings/channels.h"
 #include "settings/directory.h"
@@ -272,11 +273,8 @@ bool takeListsBack(uint32_t mark, const LbmVersion* present, const Writer& write
     });
 }
 
-bool takeUserSettingsBack(const OtapUserMarks& marks, const LbmVersion* present,
-                          ParamDbEditSession* edit) {
-    const Writer writer(edit);
-    if (!takeListsBack(marks.lists, present, writer)) return false;
-    const LbmVersion* former = paramDb_EditHandle(edit);
+bool takeContactsBack(const OtapUserMarks& marks, const LbmVersion* present, const Writer& writer) {
+    const LbmVersion* former = paramDb_EditHandle(writer.edit);
     const auto count =
         std::min<size_t>(paramDb_RecordCount(former, table_userEntry), marks.contacts.size());
     for (uint16_t contact = 0; contact < count; contact++) {
@@ -292,6 +290,17 @@ bool takeUserSettingsBack(const OtapUserMarks& marks, const LbmVersion* present,
             return false;
         }
     }
+    return true;
+}
+
+bool takeUserSettingsBack(const OtapUserMarks* marks, const LbmVersion* present,
+                          ParamDbEditSession* edit) {
+    const Writer writer(edit);
+    if (marks != nullptr && (!takeListsBack(marks->lists, present, writer) ||
+                             !takeContactsBack(*marks, present, writer))) {
+        return false;
+    }
+    progPort_EndChoices(present, edit);
     return true;
 }
 

@@ -16,6 +16,8 @@
 #include "settings/trunkGroups.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
+#include "storage/config/persStore.h"
+#include "trunking/groups/selListItems.h"
 
 namespace {
 
@@ -23,9 +25,6 @@ constexpr PersItem ofChannels[] = {
     PERS_ITEM_SIGNALLING_OVERRIDES,
     PERS_ITEM_CALL_LEVEL,
     PERS_ITEM_CALL_LEVEL_CHANNEL,
-    PERS_ITEM_SCANNING,
-    PERS_ITEM_USER_CHANNEL,
-    PERS_ITEM_SCAN_LIST,
     PERS_ITEM_START_CHANNEL,
     PERS_ITEM_PRESETS,
     PERS_ITEM_POSITION_MEMORY,
@@ -43,6 +42,7 @@ constexpr PersItem ofStartChannel[] = {
     PERS_ITEM_SCANNING,
     PERS_ITEM_SCAN_LIST,
 };
+constexpr PersItem ofScan[] = {PERS_ITEM_SCANNING, PERS_ITEM_SCAN_LIST};
 constexpr PersItem ofLines[] = {PERS_ITEM_IO_LINE_OUTPUTS};
 constexpr PersItem ofTimeZones[] = {PERS_ITEM_TIME_ZONE};
 constexpr PersItem ofEventRecords[] = {PERS_ITEM_EVENT_RECORDS_SET};
@@ -51,10 +51,16 @@ constexpr PersItem ofLocationZones[] = {PERS_ITEM_POSITION_REPORTS};
 // Of four systems each.
 constexpr PersItem ofGroups[] = {
     PERS_ITEM_SELECTION_LIST_0,  PERS_ITEM_SELECTION_LIST_1,  PERS_ITEM_SELECTION_LIST_2,
-    PERS_ITEM_SELECTION_LIST_3,  PERS_ITEM_GIVEN_GROUPS_0,    PERS_ITEM_GIVEN_GROUPS_1,
-    PERS_ITEM_GIVEN_GROUPS_2,    PERS_ITEM_GIVEN_GROUPS_3,    PERS_ITEM_SIGNALLED_GROUP_0,
-    PERS_ITEM_SIGNALLED_GROUP_1, PERS_ITEM_SIGNALLED_GROUP_2, PERS_ITEM_SIGNALLED_GROUP_3,
-    PERS_ITEM_CANDIDATE_ZONES,   PERS_ITEM_ZONE_LIST,
+    PERS_ITEM_SELECTION_LIST_3,  PERS_ITEM_SIGNALLED_GROUP_0, PERS_ITEM_SIGNALLED_GROUP_1,
+    PERS_ITEM_SIGNALLED_GROUP_2, PERS_ITEM_SIGNALLED_GROUP_3, PERS_ITEM_CANDIDATE_ZONES,
+    PERS_ITEM_ZONE_LIST,
+};
+// Dispatchers give them by their addresses, whatever the settings call them.
+constexpr PersItem ofGivenGroups[] = {
+    PERS_ITEM_GIVEN_GROUPS_0,
+    PERS_ITEM_GIVEN_GROUPS_1,
+    PERS_ITEM_GIVEN_GROUPS_2,
+    PERS_ITEM_GIVEN_GROUPS_3,
 };
 constexpr PersItem ofSentNames[] = {
     PERS_ITEM_SENT_NAME_0,
@@ -79,6 +85,10 @@ struct Remembered {
     ParamField values[5];  // with neither, every value of the table counts
     std::span<const PersItem> items;
 };
+constexpr Remembered scanLists{table_scanList, {scanList_name, scanList_zone}, {}, ofChannels};
+constexpr Remembered systems{table_system, {system_name}, {system_number, system_type}, ofSystems};
+constexpr Remembered trunkPairs{table_trunkPair, {}, {}, {}};
+constexpr Remembered trunkAddresses{table_trunkAddress, {}, {}, {}};
 constexpr Remembered remembered[] = {
     {table_channelEntry,
      {channelEntry_name, channelEntry_zone},
@@ -88,9 +98,8 @@ constexpr Remembered remembered[] = {
      {},
      {channel_transmitToneKind, channel_receiveToneKind, channel_transmitTone, channel_receiveTone},
      ofTones},
-    {table_scanList, {scanList_name, scanList_zone}, {}, ofChannels},
+    scanLists,
     {table_radio, {}, {radio_startsTrunked, radio_startsIn, radio_fixedSystem}, ofStart},
-    {table_powerUp, {}, {}, ofStartChannel},
     {table_ioLine, {}, {ioLine_line, ioLine_direction, ioLine_function, ioLine_toggles}, ofLines},
     {table_timeZone, {timeZone_name}, {timeZone_offset}, ofTimeZones},
     {table_ports,
@@ -101,8 +110,9 @@ constexpr Remembered remembered[] = {
     {table_locationZone, {}, {}, ofLocationZones},
     {table_zonePoint, {}, {}, ofLocationZones},
     {table_zoneAction, {}, {}, ofLocationZones},
-    {table_system, {system_name}, {system_number, system_type}, ofSystems},
+    systems,
     {table_system, {system_name}, {system_number, system_type}, ofGroups},
+    {table_system, {system_name}, {system_number, system_type}, ofGivenGroups},
     {table_system, {system_name}, {system_number, system_type}, ofUnit},
     {table_system, {system_name}, {system_number, system_type}, ofSentNames},
     {table_ownUnit, {}, {ownUnit_sentName}, ofSentNames},
@@ -122,6 +132,46 @@ struct Comparison {
     }
     bool hasOtherName(ParamField link, uint16_t record) const {
         return progValue_Name(before, link, record) != progValue_Name(after, link, record);
+    }
+    // Where a record of before is; PARAM_NO_RECORD: it has gone. Two may have one name.
+    template <class IsSame, class IsRenamed>
+    uint16_t recordNow(ParamField table, uint16_t record, IsSame isSame,
+                       IsRenamed isRenamed) const {
+        if (record >= paramDb_RecordCount(before, table)) return PARAM_NO_RECORD;
+        const uint16_t count = paramDb_RecordCount(after, table);
+        if (record < count && isSame(record)) return record;
+        for (uint16_t now = 0; now < count; now++) {
+            if (isSame(now)) return now;
+        }
+        return record < count && isRenamed() ? record : PARAM_NO_RECORD;
+    }
+    bool isNamedAs(ParamField link, uint16_t record, uint16_t now) const {
+        return progValue_Name(before, link, record) == progValue_Name(after, link, now);
+    }
+    uint16_t channelNow(uint16_t entry) const {
+        const auto isSame = [&](uint16_t now) {
+            return isNamedAs(channelEntry_name, entry, now) &&
+                   isNamedAs(channelEntry_zone, entry, now);
+        };
+        return recordNow(table_channelEntry, entry, isSame, [&] {
+            const uint16_t channel = ProgValue(before, channelEntry_channel, entry).number();
+            return !hasOther(channelEntry_channel, entry) &&
+                   !hasOtherFields(table_channel, channel);
+        });
+    }
+    // Of talk groups and their zones, as long as the systems are the same.
+    uint16_t ofSystemNow(ParamField table, ParamField name, ParamField system,
+                         uint16_t record) const {
+        const auto isSame = [&](uint16_t now) {
+            return isNamedAs(name, record, now) &&
+                   ProgValue(before, system, record) == ProgValue(after, system, now);
+        };
+        return recordNow(table, record, isSame,
+                         [&] { return !hasOther(trunkPairs) && !hasOther(trunkAddresses); });
+    }
+    TrkPair pairNow(TrkPair pair) const {
+        return {ofSystemNow(table_trunkZone, trunkZone_name, trunkZone_system, pair.zone),
+                ofSystemNow(table_trunkGroup, trunkGroup_name, trunkGroup_system, pair.group)};
     }
     bool hasOtherFields(ParamField table, uint16_t record) const {
         ParamTableInfo info;
@@ -150,12 +200,62 @@ struct Comparison {
     }
 };
 
+void forget(std::span<const PersItem> items, ParamDbEditSession* edit) {
+    for (const PersItem item : items) jointChange_Reset(edit, item);
+}
+
+// The user stays on his channel, whatever its number is now, unless the radio is to begin
+// elsewhere.
+void followChannel(const Comparison& settings, ParamDbEditSession* edit) {
+    const uint16_t start = ProgValue(settings.before, powerUp_channel, 0).number();
+    const bool beginsElsewhere =
+        settings.hasOther(powerUp_mode, 0) || settings.hasOther(powerUp_scanList, 0) ||
+        settings.hasOther(powerUp_last, 0) ||
+        settings.channelNow(start) != ProgValue(settings.after, powerUp_channel, 0).number();
+    if (beginsElsewhere) return forget(ofStartChannel, edit);
+    if (settings.hasOther(scanLists)) forget(ofScan, edit);
+    Be16 chosen;
+    persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &chosen, sizeof chosen);
+    const Be16 now = settings.channelNow(chosen);
+    if (now != chosen) jointChange_Write(edit, PERS_ITEM_USER_CHANNEL, &now);
+}
+
+// The first of a system's list.
+TrkPair homeGroup(const LbmVersion* version, uint16_t system) {
+    uint16_t record = 0;
+    const uint16_t count = paramDb_RecordCount(version, table_selection);
+    while (record < count && ProgValue(version, selection_system, record).number() != system)
+        record++;
+    return {ProgValue(version, selection_zone, record).number(),
+            ProgValue(version, selection_group, record).number()};
+}
+
+// And in his talk group, unless the radio is to begin in another one.
+void followGroup(const Comparison& settings, uint8_t system, ParamDbEditSession* edit) {
+    const auto isSame = [](TrkPair one, TrkPair other) {
+        return one.zone == other.zone && one.group == other.group;
+    };
+    const TrkPair stored = selList_StoredHomePair(system), chosen = settings.pairNow(stored),
+                  home = settings.pairNow(homeGroup(settings.before, system));
+    const bool isThere = stored.zone != 0 && stored.group != 0 && chosen.zone != PARAM_NO_RECORD &&
+                         chosen.group != PARAM_NO_RECORD;
+    const bool staysAtHome = ProgValue(settings.after, ownUnit_homePolicy, system).number() != 0;
+    if (isThere && !staysAtHome && isSame(home, homeGroup(settings.after, system)))
+        selList_KeepHomePair(edit, system, chosen);
+}
+
 }  // namespace
 
 void progPort_EndChoices(const LbmVersion* before, ParamDbEditSession* edit) {
     const Comparison settings{before, paramDb_EditHandle(edit)};
+    bool endsGroups = false;
     for (const Remembered& row : remembered) {
         if (before != nullptr && !settings.hasOther(row)) continue;
-        for (const PersItem item : row.items) jointChange_Reset(edit, item);
+        forget(row.items, edit);
+        endsGroups |= row.items.data() == ofGroups;
     }
+    if (before == nullptr) return forget(ofStartChannel, edit);
+    followChannel(settings, edit);
+    if (!endsGroups || settings.hasOther(systems)) return;
+    for (uint8_t system = 0; system < SYSTEM_NONE; system++) followGroup(settings, system, edit);
 }

@@ -30,7 +30,6 @@ struct ParamDbEditSession {
     LbmVersion* copy;  // null: no session
     uint8_t highestTable;
     uint32_t end;  // of the last table
-    uint32_t oldEdition;
     uint32_t edition;
     ParamEditCallback callback;
     uintptr_t argument;
@@ -516,7 +515,7 @@ ParamDbEditSession* paramDb_OpenEditSession(LbmVersion** granted, ParamEditCallb
     session.copy = copy;
     session.highestTable = highestTable;
     session.end = lbm_BlockCount(database) * LBM_BLOCK_SIZE;
-    session.oldEdition = session.edition = editionOf(copy);
+    session.edition = editionOf(copy);
     session.callback = callback;
     session.argument = argument;
     cyg_semaphore_init(&session.finished, 0);
@@ -655,7 +654,7 @@ void paramDb_CloseEdit(ParamDbEditSession** closed) {
 }
 
 uint32_t paramDb_StartEdition(ParamDbEditSession* session) {
-    return session->edition = session->oldEdition + 1;
+    return session->edition = paramDb_Edition(databaseOf(*session)) + 1;
 }
 
 uint32_t paramDb_Edition(uint8_t database) {

@@ -154,6 +154,28 @@ TEST(ParamEdit, AnEditorWithACompletionMayWaitForSomeSteps) {
     paramDb_CloseEdit(&session);
 }
 
+// Else a power cut would leave open which of the two is there.
+TEST(ParamEdit, AFormerDatabaseComesBackAsAnotherEditionThanThePresentOne) {
+    static LbmVersion* copy;
+    static LbmRequest request{
+        .file = 1, .callback = [](LbmRequest*, LbmStatus, LbmVersion* lent) { copy = lent; }};
+    sim_StartDatabases(pages_Default());
+    static const std::vector<uint8_t> former = contentOf(1);
+    ParamDbEditSession* session = beginEdit(1);
+    paramDb_StartEdition(session);
+    EXPECT_EQ(paramDb_CommitEdit(&session), 0);
+
+    lbm_QueueRequest(&request);
+    const auto putBack = [](LbmStatus, LbmBlockBuffer* block, uintptr_t) {
+        lbm_WriteBytes(block, 0, LBM_BLOCK_SIZE, former.data());
+        lbm_ReleaseWriter(&block);
+    };
+    lbm_WriteBlocks(copy, 0, putBack, 0);
+    session = paramDb_OpenEditSession(&copy, nullptr, 0, false);
+    EXPECT_NE(paramDb_StartEdition(session), paramDb_Edition(1));
+    paramDb_CloseEdit(&session);
+}
+
 TEST(ParamEdit, TellsWhatADatabaseIsAndWhatItShouldBe) {
     Personality radio = pages_Default();
     radio.set(unit_serial, 0, 0, 4711);

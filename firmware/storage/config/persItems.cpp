@@ -154,6 +154,11 @@ constexpr PersItemDescriptor persItems_table[PERS_ITEM_COUNT] = {
     {PERS_ITEM_NEXT_DMR_KEYS, 0x1003, 1200, KEPT},
     {PERS_ITEM_FORMER_DMR_KEYS_IN_USE, 0x1004, 68, KEPT},
     {PERS_ITEM_FORMER_DMR_KEYS, 0x1005, 1200, KEPT},
+    {PERS_ITEM_NEXT_USER_CHANNEL, 0x1006, 2, KEPT},
+    {PERS_ITEM_NEXT_SELECTION_LIST_0, 0x1007, 640, KEPT},
+    {PERS_ITEM_NEXT_SELECTION_LIST_1, 0x1008, 640, KEPT},
+    {PERS_ITEM_NEXT_SELECTION_LIST_2, 0x1009, 640, KEPT},
+    {PERS_ITEM_NEXT_SELECTION_LIST_3, 0x100A, 640, KEPT},
 };
 static_assert(table_IsIndexedBy(&PersItemDescriptor::item, persItems_table));
 static_assert([] {

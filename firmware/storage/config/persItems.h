@@ -134,9 +134,15 @@ enum PersItem : uint8_t {
     // Of before an update over the air, as long as it can be taken back.
     PERS_ITEM_FORMER_DMR_KEYS_IN_USE,
     PERS_ITEM_FORMER_DMR_KEYS,
+    // See jointChange.h.
+    PERS_ITEM_NEXT_USER_CHANNEL,
+    PERS_ITEM_NEXT_SELECTION_LIST_0,
+    PERS_ITEM_NEXT_SELECTION_LIST_1,
+    PERS_ITEM_NEXT_SELECTION_LIST_2,
+    PERS_ITEM_NEXT_SELECTION_LIST_3,
     PERS_ITEM_COUNT,
 };
-static_assert(PERS_ITEM_COUNT == 127);
+static_assert(PERS_ITEM_COUNT == 132);
 
 enum PersItemFlag : uint8_t {
     PERS_ITEM_OF_VERSION = 0x01,  // starts anew with another firmware version
@@ -151,5 +157,5 @@ struct PersItemDescriptor {
     uint8_t flags;
     std::span<const uint8_t> initial;  // what is missing at its end is zero
 };
-constexpr uint32_t PERS_ITEM_BYTES = 59'108;  // of all items
+constexpr uint32_t PERS_ITEM_BYTES = 61'670;  // of all items
 extern const PersItemDescriptor persItems_table[PERS_ITEM_COUNT];

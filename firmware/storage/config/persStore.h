@@ -1,5 +1,5 @@
-// What the radio remembers of its user and its work: 127 numbered items, read from RAM, saved when
-// the last writer has finished. Their bytes are big-endian, written and read by their owners.
+// What the radio remembers of its user and its work: some 130 numbered items, read from RAM, saved
+// when the last writer has finished. Their bytes are big-endian, written and read by their owners.
 #pragma once
 #include <cstdint>
 

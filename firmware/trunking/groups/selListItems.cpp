@@ -4,6 +4,7 @@
 
 #include "platform/BaseLibrary/bigEndian.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/jointChange.h"
 #include "storage/config/persStore.h"
 
 namespace {
@@ -137,4 +138,17 @@ void selList_SetStoredHomePair(uint8_t system, TrkPair home) {
     if (!beginWrite(system)) return;
     persStore_WriteItem(itemOf(PERS_ITEM_SELECTION_LIST_0, system), entries, sizeof entries);
     persStore_EndWrite();
+}
+
+TrkPair selList_StoredHomePair(uint8_t system) {
+    StoredEntries entries;
+    read(PERS_ITEM_SELECTION_LIST_0, system, &entries, 2745);
+    return {entries[SELECTION_HOME].dirA, entries[SELECTION_HOME].dirB};
+}
+
+void selList_KeepHomePair(ParamDbEditSession* edit, uint8_t system, TrkPair home) {
+    StoredEntries entries{};
+    entries[SELECTION_HOME].dirA = home.zone;
+    entries[SELECTION_HOME].dirB = home.group;
+    jointChange_Write(edit, itemOf(PERS_ITEM_SELECTION_LIST_0, system), entries);
 }

@@ -3,6 +3,8 @@
 #pragma once
 #include "trunking/groups/selList.h"
 
+struct ParamDbEditSession;
+
 struct GasGroupSet {
     GasSource source;
     GasGroup groups[GAS_GROUPS];
@@ -20,6 +22,9 @@ bool selList_ReadItems(uint8_t system, SelectionItems* items);
 void selList_WriteItems(uint8_t system, const SelectionItems& items, const SelectionEntry& home);
 // For the next start on that system. If it has no list yet, the home entry's kind stays 0.
 void selList_SetStoredHomePair(uint8_t system, TrkPair home);
+TrkPair selList_StoredHomePair(uint8_t system);
+// The same with new settings, which make the list anew. See jointChange.h.
+void selList_KeepHomePair(ParamDbEditSession* edit, uint8_t system, TrkPair home);
 
 // --- Between the start and the list
 
