@@ -138,6 +138,19 @@ TEST(DmrCalls, AUnitThatIsChosenIsCalledAloneAlsoWhereCallsHaveNoHangTime) {
                simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, doesNot)});
 }
 
+TEST(DmrCalls, PttCallsTheEntryAloneThatItsChannelNames) {
+    constexpr uint32_t BASE = 0;  // unit 2002
+    const auto callsBase = [](Personality& pages) {
+        pages.set(channel_talkKeyCalls, SIM_DMR_DIRECT, 0, CHANNEL_TALK_KEY_CALLS_TARGET);
+        pages.set(channel_talkKeyTarget, SIM_DMR_DIRECT, 0, BASE);
+    };
+    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(5000)); };
+    const auto doesNot = [] { EXPECT_FALSE(simDmr_HearsAt(5000)); };
+    sim_Fleet({simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 5500); }, callsBase),
+               simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, doesNot)});
+}
+
 TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {
     const SimSite repeater("repeater");
     const auto isPolite = [](Personality& pages) {

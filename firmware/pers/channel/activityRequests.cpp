@@ -302,7 +302,7 @@ bool pers_IsProfileType6(ChannelEntry channel) { return dbGet_IsDmrChannel(chann
 
 ChannelCallKind pers_TalkKeyCallsChecked(ChannelEntry channel) {
     ChannelEntry valid;
-    if (!dbGet_IsChannel(channel, &valid)) return CHANNEL_CALLS_TARGET;
+    if (!dbGet_IsChannel(channel, &valid)) return CHANNEL_CALLS_AS_USUAL;
     return static_cast<ChannelCallKind>(
         paramDb_ReadField(channel_talkKeyCalls, dbGet_ChannelOfEntry(valid)));
 }

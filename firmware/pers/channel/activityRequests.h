@@ -98,8 +98,8 @@ bool pers_IsProfileType6(ChannelEntry channel);  // a DMR channel
 enum ChannelCallKind : uint8_t {
     CHANNEL_CALLS_AS_KEY_SAYS,
     CHANNEL_CALLS_NOBODY,
+    CHANNEL_CALLS_AS_USUAL,  // as the key says
     CHANNEL_CALLS_TARGET,
-    CHANNEL_ASKS_WHOM,
 };
 ChannelCallKind pers_TalkKeyCallsChecked(ChannelEntry channel);
 bool pers_TalkKeyTargetChecked(ChannelEntry channel, uint16_t* value);

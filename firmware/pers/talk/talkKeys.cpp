@@ -333,10 +333,10 @@ void startCall(Key& key) {
     switch (pers_TalkKeyCallsChecked(key.channel)) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
-        case CHANNEL_ASKS_WHOM:
+        case CHANNEL_CALLS_TARGET:
             return callEntry(key);
         case CHANNEL_CALLS_AS_KEY_SAYS:
-        case CHANNEL_CALLS_TARGET:
+        case CHANNEL_CALLS_AS_USUAL:
             break;
     }
     callFirst(key);
