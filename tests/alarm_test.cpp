@@ -305,6 +305,9 @@ TEST(Alarm, TellsADispatcherWhetherItIsOn) {
             asks(ALARM_SWITCH_OFF);
             asks(ALARM_TELL_STATUS);
             EXPECT_EQ(statuses, "off on on off ");
+            asks(ALARM_SWITCH_ON);
+            EXPECT_EQ(user_Chooses("Settings/Man-down alarm"),
+                      "Man-down alarm / Off / [On] / Back  Select");
         }));
     }
 }

@@ -102,8 +102,7 @@ void store(PersItem item, Value value) {
 }
 
 void answer(AlarmResult result, uint32_t code) {
-    if (code != ALARM_SWITCHED_BY_DISPATCHER)
-        pers_Post(AlarmAnswer{.result = result, .code = code});
+    pers_Post(AlarmAnswer{.result = result, .code = code});
 }
 
 // --- The two watches
