@@ -621,7 +621,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     });
     const auto talksWhereItHasChecked = [&](Personality& pages) {
         talksAtHome(pages);
-        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_START);
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_LAST_CHECKED);
     };
     onRadio(talksWhereItHasChecked, [] {
         SimController().ask("g010001", 500);

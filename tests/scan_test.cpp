@@ -1039,7 +1039,7 @@ TEST(Vote, WithinAScanIsAnsweredWhereItStands) {
     const auto change = [](Personality& pages) {
         constexpr uint16_t inner = SCENE_INNER_LIST | LIST_VOTING;
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, inner});
-        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_START);
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_LAST_CHECKED);
         pages.set(channel_busyLockout, REGION_A, 0, CHANNEL_BUSY_LOCKOUT_OWN_SIGNAL);
     };
     onRadio(change, [] {

@@ -179,7 +179,7 @@ ScanEntryRef talkChannel() {
             return designated.exists() ? designated : self.lastActive;
         case SCAN_LIST_TALK_ON_LAST_ACTIVE:
             return self.lastActive;
-        case SCAN_LIST_TALK_ON_START:
+        case SCAN_LIST_TALK_ON_LAST_CHECKED:
             return self.lastChecked;
         case SCAN_LIST_TALK_ON_SELECTED:
             return convScanList_SelectedChannel();

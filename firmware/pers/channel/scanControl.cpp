@@ -326,10 +326,10 @@ constexpr ServiceHandlers returnHandlers = {
 bool answersWhereItStands() {
     return self.active && self.stopped && scans(self.list) &&
            (paramDb_ReadField(scanList_leavesLanding, self.list) == 0 ||
-            talksOn(SCAN_LIST_TALK_ON_START));
+            talksOn(SCAN_LIST_TALK_ON_LAST_CHECKED));
 }
 
-ChannelEntry channelOfStart() {
+ChannelEntry lastCheckedChannel() {
     return answersWhereItStands() ? self.stopChannel : convScan_LastChecked();
 }
 
@@ -344,7 +344,7 @@ void persScan_OnActive(uint8_t slot, Requester requester) {
     storeScanChannel();
     chanSel_Invalidate();
     applyChannel(self.talkChannel);
-    if (talksOn(SCAN_LIST_TALK_ON_START)) radioSvc_SetGetterHook(channelOfStart);
+    if (talksOn(SCAN_LIST_TALK_ON_LAST_CHECKED)) radioSvc_SetGetterHook(lastCheckedChannel);
     forgetCalls();
     const Be16 list = self.list;
     store(PERS_ITEM_SCAN_LIST, &list, sizeof list, 3690);

@@ -517,7 +517,7 @@ bool dbGet_FindTalkEntry(uint16_t list, ChannelEntry* entry) {
             case SCAN_LIST_TALK_ON_TALK_CHANNEL:
                 return ChannelEntry(paramDb_ReadField(scanList_talkChannel, list));
             case SCAN_LIST_TALK_ON_LAST_ACTIVE:
-            case SCAN_LIST_TALK_ON_START:
+            case SCAN_LIST_TALK_ON_LAST_CHECKED:
                 return dbGet_FirstMember(list);
             case SCAN_LIST_TALK_ON_SELECTED:
                 break;
