@@ -1228,7 +1228,7 @@ TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeardAndFound) {
 }
 
 TEST(Bearers, WhoeverEndsAnAlarmEndsTheCallThatPttHasBegunInIt) {
-    withAlarmStatus(NUMBERING_EMERGENCY_STATUS_BEFORE_CALL, [](Scene& scene) {
+    withAlarmStatus(NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL, [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
         app.put("emergency/v0/intent");

@@ -381,7 +381,8 @@ TEST(TrunkedEmergencies, CallAsOftenAsOthersIfNobodyTakesTheirStatus) {
         EXPECT_TRUE(radio.awaitSite(site, "TV_GRANT 2001 to 101", 10'000)) << simPanel_Text();
     };
     sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
-        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0,
+                  NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL);
     });
 }
 
@@ -635,7 +636,8 @@ TEST(TrunkedEmergencies, LeaveItsUserUndisturbedWhoWantsThat) {
 TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
     const auto change = [](Personality& pages) {
         pages.set(radio_idleMinutes, 0, 0, 1);
-        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0,
+                  NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL);
     };
     const auto part = [](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
@@ -650,7 +652,8 @@ TEST(TrunkedEmergencies, KeepOnARadioThatNobodyTouches) {
 // He lies on his PTT, so that a second alarm would wait until the first one is over.
 TEST(TrunkedEmergencies, ThatAreAStatusAloneAreRaisedOnceForEachFall) {
     const auto change = [](Personality& pages) {
-        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_BEFORE_CALL);
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0,
+                  NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL);
         pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
     };
     SimSite site("dmr");

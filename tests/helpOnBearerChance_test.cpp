@@ -281,7 +281,7 @@ TEST(HelpOnBearerChance, IsHeardWhateverElseIsDoneAtThatMoment) {
         pages.set(numbering_emergencyStatus, system, 0, status);
         pages.set(dataOptions_alarmOn, system, 0, 1);
         pages.set(dataOptions_reportUnit, system, 0, 2000);
-        const bool isStatusAlone = status == NUMBERING_EMERGENCY_STATUS_BEFORE_CALL;
+        const bool isStatusAlone = status == NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL;
         const bool falls = seed / 8 % 4 == 0;
         if (falls) pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
         EXPECT_TRUE(sim_WithNewRadio(pages, [&] {

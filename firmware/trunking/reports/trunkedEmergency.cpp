@@ -184,7 +184,7 @@ ParamNumberingEmergencyStatus statusMode() {
     if (!callMgr_HasOpCheckAddress() && !self.overBearer) return NUMBERING_EMERGENCY_STATUS_NONE;
     return static_cast<ParamNumberingEmergencyStatus>(tcfg_Read(numbering_emergencyStatus));
 }
-bool isStatusOnly() { return statusMode() == NUMBERING_EMERGENCY_STATUS_BEFORE_CALL; }
+bool isStatusOnly() { return statusMode() == NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL; }
 
 // True: its result will follow.
 bool sendStatus(uint8_t status, uint32_t classOverBearer) {

@@ -270,7 +270,7 @@ TEST(TrunkedEmergency, ItsStatusesGoBeforeAndBehindIt) {
             simSignalling_Say({TRUNK_EVENT_STATUS_SENT});
             EXPECT_EQ(told(), "alarm cancel over ");
         },
-        mode(NUMBERING_EMERGENCY_STATUS_BEFORE_CALL));
+        mode(NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL));
     run(
         [&] {
             keepStatusesForAlarms();
