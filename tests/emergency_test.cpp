@@ -665,6 +665,36 @@ TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {
     });
 }
 
+// Who talks with him there would else go on to nobody.
+TEST(Emergency, StaysOnAChannelOfItsOwnForAsLongAsItsUserIsTalkedTo) {
+    for (const Set& ending : {Set{emergency_endsAfterTalk, 1}, Set{emergency_cycleCount, 1},
+                              Set{emergency_cycles, EMERGENCY_CYCLES_NONE}}) {
+        const auto change = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, SELECTIVE},
+                                 Set{emergency_callCount, 1}, ending);
+        onRadio(change, [] {
+            const auto talk = [] {
+                panel_Do("talk on");
+                sim_RunFor(2000);
+                const std::string channel = scene_Transmits();
+                panel_Do("talk off");
+                return channel;
+            };
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(26'000);
+            EXPECT_EQ(talk(), "Selective");
+            sim_RunFor(5000);
+            scene_Carrier(SELECTIVE);
+            sim_RunFor(12'000);
+            EXPECT_EQ(scene_Heard(), "Selective");
+            scene_Silence(SELECTIVE);
+            sim_RunFor(6000);
+            EXPECT_EQ(talk(), "Selective");
+            sim_RunFor(90'000);
+            EXPECT_EQ(talk(), "Simplex");
+        });
+    }
+}
+
 TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
     const auto talk = [] {
         buttons_Talk(true);
@@ -1325,6 +1355,26 @@ TEST(Emergency, LetsNobodyHearStrangersWhereTheChannelIsNotQuiet) {
 }
 
 // Else his colleagues' alarm tone would go on over what he says right behind his call.
+TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
+    constexpr SceneChannel DMR{6};
+    const auto change = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, DMR},
+                             Set{emergency_cycles, EMERGENCY_CYCLES_NONE});
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g010001");
+        port.ask("f20", 55'000);
+        EXPECT_TRUE(pers_AreBothFlagsSet());
+        sim_RunFor(30'000);
+        EXPECT_FALSE(pers_AreBothFlagsSet());
+    };
+    const auto colleague = [] {  // whose radio acknowledges the alarm at once
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunFor(10'000);
+    };
+    sim_Fleet({{victim, change}, {colleague}});
+}
+
 TEST(Emergency, SaysWhoTalksAlsoOnAChannelOfItsOwn) {
     constexpr uint16_t MDC1200 = 11;
     const auto onOwnChannel = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, MDC1200});

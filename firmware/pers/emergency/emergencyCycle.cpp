@@ -7,6 +7,7 @@
 #include "cp/transmit/txRequest.h"
 #include "gps/reports/posReport.h"
 #include "pers/calls/otherCalls.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
@@ -50,6 +51,7 @@ constinit struct {
     uint8_t user = CHANNEL_USER_NONE;  // of the carrier
     uint8_t stepUser = CHANNEL_USER_NONE;
     bool keyTalks;
+    bool hasTalkedLast;  // with a key, which has ended the cycles
     uint64_t awaitsKeySinceMs;
     uint64_t talkedToMs;  // with a key
     void (*onStart)();
@@ -60,7 +62,19 @@ constinit struct {
 bool isBetween(CycleState first, CycleState last) {
     return self.state >= first && self.state <= last;
 }
-bool isCounted() { return emergency_Setting(emergency_cycles) == EMERGENCY_CYCLES_COUNTED; }
+bool opensMicrophone() { return emergency_Setting(emergency_cycles) != EMERGENCY_CYCLES_NONE; }
+bool hasCyclesLeft() {
+    if (self.hasTalkedLast) return false;
+    return emergency_Setting(emergency_cycles) == EMERGENCY_CYCLES_ENDLESS ||
+           self.cycles < emergency_Setting(emergency_cycleCount);
+}
+
+// Where the radio has gone to another channel for this, it goes back at the end, and whoever
+// answers then talks to nobody.
+bool leavesChannel() {
+    return emergency_GetKind() == EMERGENCY_KIND_SHOWN &&
+           emergency_Record().channel != pers_GetLastUserTarget();
+}
 
 void tell(EmergencyNoticeCode code) {
     emergency_SendNotice({.code = code, .highPower = emergency_Setting(emergency_highPower) != 0});
@@ -102,7 +116,9 @@ void emergencyCycle_StartPause() {
     self.state = CYCLE_LISTENS;
     // Each of them has his turn before one's own next one.
     const uint32_t turns = std::max(emergencyTurn_OthersInNeed(), 1u);
-    const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000 * turns;
+    uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000 * turns;
+    // His colleagues have no less time to answer an alarm alone.
+    if (!opensMicrophone()) listenMs += emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
     osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs, self.cycles != 0));
 }
 
@@ -191,9 +207,14 @@ constexpr ChannelUserOps userOps = {
 };
 
 void emergencyCycle_BeginCycle() {
-    if (isCounted() && self.cycles >= emergency_Setting(emergency_cycleCount)) {
-        return emergencyCycle_Finish();
+    if (!hasCyclesLeft()) {
+        const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000;
+        if (!leavesChannel() || !emergencyTurn_Converses(self.pauseTimer, listenMs))
+            return emergencyCycle_Finish();
+        self.state = CYCLE_LISTENS;
+        return;
     }
+    if (!opensMicrophone()) return emergencyCycle_EndTransmit(true);
     tell(EMERGENCY_NOTICE_CYCLE);
     const uint32_t transmitMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
     if (transmitMs == 0) return emergencyCycle_EndTransmit(true);
@@ -218,13 +239,14 @@ void emergencyCycle_Start() {
         sysErr_Record(999, self.state);
         return;
     }
-    if (emergency_Setting(emergency_cycles) == EMERGENCY_CYCLES_NONE) return rest();
+    if (!opensMicrophone() && !leavesChannel()) return rest();
     if (self.pauseTimer == nullptr) {
         self.pauseTimer = osTimer_CreateEventForTask(PERS_EMERGENCY_PAUSE_OVER, TASK_ID_PERS);
         self.transmitTimer = osTimer_CreateEventForTask(PERS_EMERGENCY_TX_OVER, TASK_ID_PERS);
     }
     self.state = CYCLE_STARTED;
     self.cycles = 0;
+    self.hasTalkedLast = false;
     // On DMR channels all see his alarm.
     self.isAmidTalk =
         !dbGet_IsDmrChannel(emergency_Record().channel) && emergencyTurn_HaveOthersTalked();
@@ -275,7 +297,8 @@ void emergencyCycle_Resume() {
         return osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(ANSWER_MS));
     }
     if (self.state != CYCLE_PAUSED) return;
-    if (emergency_Setting(emergency_endsAfterTalk)) return emergencyCycle_Finish();
+    self.hasTalkedLast = emergency_Setting(emergency_endsAfterTalk) != 0;
+    if (self.hasTalkedLast && !leavesChannel()) return emergencyCycle_Finish();
     if (self.cycles == 0 && std::exchange(self.isAmidTalk, false)) {  // he may have been covered
         self.state = CYCLE_LISTENS;
         return osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(ANSWER_MS, false));

@@ -50,6 +50,8 @@ constexpr uint32_t COVERED_MS = 5000;
 // Amid a conversation of others the calls and the open microphone are all that he has.
 constexpr uint32_t REPLY_MS = 3000;
 
+constexpr uint32_t LONGEST_TALK_MS = 60'000;  // of others, to somebody who doesn't answer
+
 struct Other {
     uint32_t caller;
     std::optional<uint64_t> callMs;
@@ -203,6 +205,13 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs) {
     if (emergencyTurn_AreOthersInNeed()) return yieldMs(SLOTS, 0);
     const uint32_t number = ownAnalogNumber();
     return yieldMs(FEW_SLOTS, overs * (1 + 2 * (number / FEW_SLOTS + number / SLOTS)));
+}
+
+bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs) {
+    if (emergencyTurn_DoOthersTalk()) return waitOnce(timer, STEP_MS, LONGEST_TALK_MS);
+    const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
+    return silentMs < listenMs &&
+           waitOnce(timer, listenMs - static_cast<uint32_t>(silentMs), LONGEST_TALK_MS);
 }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {

@@ -42,3 +42,6 @@ bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer, uint32_t mostMs);  // am
 
 // The same for an open microphone, for which everybody has `turnMs`.
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs);
+
+// Behind his last turn. True: somebody talks with him, and the timer runs until he may have ended.
+bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs);
