@@ -232,12 +232,39 @@ TEST(Emergency, LeavesTimeToAnswerInAConversationWithWhoeverNeedsHelp) {
                 scene_Carrier(SELECTIVE);
                 sim_RunFor(2000);
                 scene_Silence(SELECTIVE);
-                calls |= sim_TransmitsWithin(2500);
+                calls |= sim_TransmitsWithin(isWithHim ? 4500 : 2500);
             }
             EXPECT_EQ(calls, !isWithHim);
             EXPECT_TRUE(sim_TransmitsWithin(20'000));
         });
     }
+}
+
+TEST(Emergency, LeavesTimeForTheFirstAnswerToWhoeverHasHeardItsCall) {
+    onRadio(nullptr, [] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_TOGGLE);
+        EXPECT_EQ(sentIn(8), "Selective:2 ");
+        scene_Carrier(SELECTIVE);
+        sim_RunFor(10'000);
+        scene_Silence(SELECTIVE);
+        EXPECT_FALSE(sim_TransmitsWithin(4500));
+        EXPECT_TRUE(sim_TransmitsWithin(5000));
+    });
+}
+
+TEST(Emergency, CallsAgainThoughSomebodyTalksOnBehindItsUser) {
+    onRadio(nullptr, [] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(5000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        buttons_Talk(false);
+        sim_RunFor(1000);
+        scene_Carrier(SELECTIVE);
+        EXPECT_TRUE(sim_TransmitsWithin(50'000));
+    });
 }
 
 TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {

@@ -301,8 +301,8 @@ void emergRepeat_OnTimerMessage() {
     const bool outlastsThem = isOnDmr() && !emergencyTurn_AreOthersInNeed();
     const bool interruptsThem = isRepeated() && dataMode_SinceMs() > TAIL_MS;
     const bool isPolite = !isInHaste() || !(outlastsThem || interruptsThem);
+    if (!isInHaste() && emergencyTurn_LeavesTimeToAnswer(self.timer)) return;
     if (isPolite && emergencyTurn_GivesWay(self.timer, LONGEST_OVER_MS)) return;
-    if (!isInHaste() && emergencyTurn_LeavesTimeToAnswer(self.timer, LONGEST_OVER_MS)) return;
     emergRepeat_SendOne();
 }
 

@@ -48,7 +48,8 @@ constexpr uint32_t COVERED_MS = 5000;
 
 // Whoever is talked to on an analog channel answers within that time, and tones would cover him.
 // Amid a conversation of others the calls and the open microphone are all that he has.
-constexpr uint32_t REPLY_MS = 3000;
+// But strangers who talk on mustn't hold up his microphone, which opens behind the calls.
+constexpr uint32_t REPLY_MS = 5000, LONGEST_REPLIES_MS = 30'000;
 
 constexpr uint32_t LONGEST_TALK_MS = 60'000;  // of others, to somebody who doesn't answer
 
@@ -63,6 +64,7 @@ constinit struct {
     uint64_t speechMs;  // the end of the latest over, of others or one's own
     std::optional<uint64_t> othersMs;  // the end of theirs
     bool converses;                    // he has talked since his last call
+    uint32_t overs;                    // of others since then
     bool talkOnDmr;                    // others do
     uint32_t yieldMs;                  // behind others, on an analog channel
     bool hasSpoken;                    // others and their answers come first then
@@ -124,12 +126,20 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
     return true;
 }
 
+bool converses(SoftTimer* timer, uint32_t listenMs, uint32_t mostMs) {
+    if (emergencyTurn_DoOthersTalk()) return waitOnce(timer, STEP_MS, mostMs);
+    const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
+    return silentMs < listenMs &&
+           waitOnce(timer, listenMs - static_cast<uint32_t>(silentMs), mostMs);
+}
+
 }  // namespace
 
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs, bool hasSpoken) {
     self.waitedMs = 0;
     self.hasSpoken = hasSpoken;
     self.converses = false;
+    self.overs = 0;
     self.yieldMs = speechYieldMs(false);
     self.latestMs = osClock_Milliseconds();
     return pauseMs + baseLib_Random(std::min(pauseMs, SPREAD_MS));
@@ -164,7 +174,10 @@ void emergencyTurn_OnOthersHeard() { self.latestMs = osClock_Milliseconds(); }
 void emergencyTurn_OnSpeechEnded(bool isOwn) {
     self.converses |= isOwn;
     self.speechMs = osClock_Milliseconds();
-    if (!isOwn) self.othersMs = self.speechMs;
+    if (!isOwn) {
+        self.othersMs = self.speechMs;
+        self.overs++;
+    }
     self.latestMs = std::max(self.latestMs, self.speechMs);
 }
 void emergencyTurn_OnSpeechLost() { self.latestMs = osClock_Milliseconds() + COVERED_MS; }
@@ -190,15 +203,13 @@ bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs) {
     return waitOnce(timer, 1 + baseLib_Random(SPREAD_MS), mostMs);
 }
 
-bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer, uint32_t mostMs) {
+bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer) {
     // Other signalling is short. Behind a repeater nobody knows whether they converse with him.
     const ChannelEntry channel = emergency_Record().channel;
     const bool hasTones = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
-    if (!self.converses || !hasTones || emergencyTurn_IsBehindRepeater()) return false;
-    if (emergencyTurn_AreOthersInNeed()) return false;
-    const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
-    if (silentMs >= REPLY_MS) return false;
-    return waitOnce(timer, REPLY_MS - static_cast<uint32_t>(silentMs), mostMs);
+    const bool isSpokenTo = self.converses || self.overs == 1;  // the first one mostly answers him
+    if (!isSpokenTo || !hasTones || emergencyTurn_IsBehindRepeater()) return false;
+    return !emergencyTurn_AreOthersInNeed() && converses(timer, REPLY_MS, LONGEST_REPLIES_MS);
 }
 
 uint32_t emergencyTurn_YieldMs(uint32_t overs) {
@@ -208,10 +219,7 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs) {
 }
 
 bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs) {
-    if (emergencyTurn_DoOthersTalk()) return waitOnce(timer, STEP_MS, LONGEST_TALK_MS);
-    const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
-    return silentMs < listenMs &&
-           waitOnce(timer, listenMs - static_cast<uint32_t>(silentMs), LONGEST_TALK_MS);
+    return converses(timer, listenMs, LONGEST_TALK_MS);
 }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {

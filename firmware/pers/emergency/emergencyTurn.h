@@ -38,7 +38,7 @@ bool emergencyTurn_IsLater(SoftTimer* timer);  // true: the timer runs until it 
 // At the end of the pause. True: somebody else talks, and the timer runs once more. Nobody can
 // keep a call for help off the air for longer than `mostMs`.
 bool emergencyTurn_GivesWay(SoftTimer* timer, uint32_t mostMs);
-bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer, uint32_t mostMs);  // amid his talk
+bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer);  // amid his talk
 
 // The same for an open microphone, for which everybody has `turnMs`.
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs);
