@@ -158,8 +158,19 @@ TEST(Emergency, RunsItsCourseAsItsSettingsSay) {
              with(Set{emergency_callCount, 1}, Set{emergency_cycles, 0})(pages);
          },
          "Selective:2 ", "begun over:unanswered "},
-        {"it only listens", SIMPLEX, with(Set{emergency_openMicrophoneSeconds, 0}), "",
+        {"it only listens", SELECTIVE,
+         with(Set{emergency_callCount, 1}, Set{emergency_openMicrophoneSeconds, 0}), "Selective:2 ",
          "begun cycle cycle cycle over "},
+        {"neither call nor microphone", SIMPLEX, with(Set{emergency_cycles, EMERGENCY_CYCLES_NONE}),
+         "", "notAllowed "},
+        {"none of each", SELECTIVE, with(Set{emergency_callCount, 0}, Set{emergency_cycleCount, 0}),
+         "", "notAllowed "},
+        {"nobody to call, and no microphone", SELECTIVE,
+         [](Personality& pages) {
+             pages.set(channel_emergencyCall, SELECTIVE, 0, 0);
+             with(Set{emergency_cycles, EMERGENCY_CYCLES_NONE})(pages);
+         },
+         "", "notAllowed "},
         {"tones around the microphone", SIMPLEX,
          with(once, Set{emergency_sendsTones, 1}, Set{emergency_openMicrophoneSeconds, 1},
               Set{emergency_startToneHz, 10'000}, Set{emergency_startToneMs, 2000},
@@ -605,6 +616,20 @@ TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneThatOnlyReceivesOrF
             EXPECT_EQ(told(), "begun cycle ");
         });
     }
+}
+
+TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneWithNeitherCallNorMicrophone) {
+    onRadio(with(Set{emergency_cycles, EMERGENCY_CYCLES_NONE}), [] {
+        tuneTo(SELECTIVE);
+        scan(LIST_WATCH);
+        sim_RunFor(1000);
+        scene_Carrier(REPEATER);
+        sim_RunFor(1000);
+        EXPECT_EQ(scene_Heard(), "Repeater");
+        ask(EMERGENCY_START);
+        sim_RunFor(1500);
+        EXPECT_EQ(scene_Transmits(), "Selective");
+    });
 }
 
 TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {

@@ -218,16 +218,25 @@ bool isTransmittedOn(ChannelEntry channel) {
     return paramDb_ReadField(channel_transmitHz, dbGet_ChannelOfEntry(channel)) != 0;
 }
 
-}  // namespace
-
-void emergencyChannel_Reset() {
-    await(PHASE_IDLE, 0);
-    self.scanTarget = NONE;
-    self.refusals = 0;
+// Else he would think that he has called for help. A DMR channel may have his position alone.
+bool hasCallOrMicrophone(ChannelEntry channel) {
+    uint16_t settings;
+    if (!dbGet_FindEmergency(channel, &settings) || dbGet_IsDmrChannel(channel)) return true;
+    const auto isSet = [settings](ParamField field) {
+        return paramDb_ReadField(field, settings) != 0;
+    };
+    const auto isMade = [&](ParamField kind, ParamField count) {
+        const bool isCounted = paramDb_ReadField(kind, settings) == EMERGENCY_CALLS_COUNTED;
+        return isSet(kind) && (!isCounted || isSet(count));
+    };
+    static_assert(uint32_t{EMERGENCY_CALLS_COUNTED} == uint32_t{EMERGENCY_CYCLES_COUNTED});
+    return (isMade(emergency_cycles, emergency_cycleCount) &&
+            isSet(emergency_openMicrophoneSeconds)) ||
+           (isMade(emergency_calls, emergency_callCount) && emergRepeat_HasCall(channel));
 }
 
 // A scan may have heard last where no emergency is allowed. The user's own channel is there, too.
-bool emergency_FindChannel(ChannelEntry* channel) {
+bool findChannel(ChannelEntry* channel) {
     uint16_t settings;
     *channel = radioSvc_QueryProviderValue16();
     if (!dbGet_FindEmergency(*channel, &settings) || !allowsEmergency(*channel))
@@ -240,11 +249,24 @@ bool emergency_FindChannel(ChannelEntry* channel) {
         return isTransmittedOn(*channel);
     }
     if (persScan_IsActive()) return allowed;
-    if (allowsEmergency(self.scanTarget) && isTransmittedOn(self.scanTarget)) {
+    if (allowsEmergency(self.scanTarget) && isTransmittedOn(self.scanTarget) &&
+        hasCallOrMicrophone(self.scanTarget)) {
         *channel = self.scanTarget;
         return true;
     }
     return allowed && isTransmittedOn(*channel);
+}
+
+}  // namespace
+
+void emergencyChannel_Reset() {
+    await(PHASE_IDLE, 0);
+    self.scanTarget = NONE;
+    self.refusals = 0;
+}
+
+bool emergency_FindChannel(ChannelEntry* channel) {
+    return findChannel(channel) && (persScan_IsActive() || hasCallOrMicrophone(*channel));
 }
 
 void emergencyChannel_Begin() {

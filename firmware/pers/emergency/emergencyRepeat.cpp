@@ -114,12 +114,6 @@ bool hasTimeForOthers() {
     return osClock_Milliseconds() - self.startMs < CALLS_OF_OTHERS * LONGEST_CALL_MS;
 }
 
-bool hasSignalling(ChannelEntry channel) {
-    const uint16_t kind = dbGet_KindOfChannel(channel);
-    return kind == PROFILE_KIND_SELECTIVE_CALL || kind == PROFILE_KIND_TONE_SIGNALLING ||
-           kind == PROFILE_KIND_MDC_PROFILE || kind == PROFILE_KIND_DMR_PROFILE;
-}
-
 bool wantsAnswer(ChannelEntry channel) {
     switch (dbGet_KindOfChannel(channel)) {
         case PROFILE_KIND_MDC_PROFILE:
@@ -235,6 +229,18 @@ void emergRepeat_SendOne() {
 
 }  // namespace
 
+bool emergRepeat_HasCall(ChannelEntry channel) {
+    switch (dbGet_KindOfChannel(channel)) {
+        case PROFILE_KIND_MDC_PROFILE:
+        case PROFILE_KIND_DMR_PROFILE:
+            return true;
+        case PROFILE_KIND_SELECTIVE_CALL:
+        case PROFILE_KIND_TONE_SIGNALLING:
+            return paramDb_ReadField(channel_emergencyCall, dbGet_ChannelOfEntry(channel)) != 0;
+    }
+    return false;
+}
+
 void emergRepeat_Clear() {
     if (self.timer) osTimer_Delete(&self.timer);
     self = {};
@@ -249,7 +255,7 @@ void emergRepeat_Start() {
             .startMs = osClock_Milliseconds(),
             .timer = osTimer_CreateEventForTask(PERS_EMERGENCY_REPEAT, TASK_ID_PERS)};
     const bool calls = emergency_Setting(emergency_calls) != EMERGENCY_CALLS_NONE;
-    if (!calls || !hasSignalling(emergency_Record().channel)) return emergRepeat_End(true);
+    if (!calls || !emergRepeat_HasCall(emergency_Record().channel)) return emergRepeat_End(true);
     if (isOnDmr()) return emergRepeat_SendOne();
     osTimer_Start(self.timer, 1 + baseLib_Random(START_SPREAD_MS));
 }

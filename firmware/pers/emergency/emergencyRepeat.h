@@ -3,6 +3,10 @@
 #pragma once
 #include <cstdint>
 
+#include "storage/config/channelNumbers.h"
+
+bool emergRepeat_HasCall(ChannelEntry channel);
+
 void emergRepeat_Clear();
 void emergRepeat_Start();
 void emergRepeat_End(bool answered);
