@@ -168,6 +168,38 @@ TEST(Alarm, DoesNotEndAnEmergencyThatRunsQuietly) {
     }));
 }
 
+TEST(Alarm, WhoeverCallsForHelpHimselfEndsNoSilentOneThatHeDoesntKnowOf) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
+    constexpr struct {
+        const char *pressed, *released;
+        bool alsoEnds;
+    } buttons[] = {{"key emergency down", "key emergency up", true},
+                   {"line 33 1", "line 33 0", true},
+                   {"line 33 1", "line 33 0", false}};
+    for (const auto& [pressed, released, alsoEnds] : buttons) {
+        SCOPED_TRACE(testing::Message() << pressed << " " << alsoEnds);
+        constexpr uint16_t EMERGENCY_LINE = 2;
+        pages.set(ioLine_parameter2, EMERGENCY_LINE, 0, alsoEnds);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            lie();
+            sim_RunFor(25'000);
+            EXPECT_TRUE(pers_AreBothFlagsSet());
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+            stand();
+            for (const bool calls : {true, false}) {
+                panel_Do(pressed);
+                sim_RunFor(1500);
+                panel_Do(released);
+                sim_RunFor(1500);
+                const bool goesOn = calls || !alsoEnds;
+                EXPECT_EQ(pers_AreBothFlagsSet(), goesOn);
+                EXPECT_EQ(simPanel_Text().starts_with("Emergency"), goesOn) << simPanel_Text();
+            }
+        }));
+    }
+}
+
 TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
     EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT_AND_INACTIVITY), [] {
         overhear();

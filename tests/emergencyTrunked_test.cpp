@@ -5,12 +5,14 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionKeyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
+#include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/position.h"
@@ -1556,6 +1558,45 @@ TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
             sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
                 pages.set(trunkEmergency_repeats, at.system, 0, repeats);
             });
+        }
+    }
+}
+
+// Man-down may have called silently: then he doesn't mean to end that.
+TEST(TrunkedEmergencies, AreShownOnceTheirUserCallsForHelpHimself) {
+    constexpr auto toggle = [] {
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_TOGGLE});
+    };
+    constexpr void (*callsForHelp[])() = {
+        toggle, [] { pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START}); },
+        [] { osMsg_Send(TASK_ID_PERS, FunctionUseRequest{.function = 1}); },  // a control head
+    };
+    const auto silent = [](Personality& pages) {
+        pages.set(manDown_feature, 1, 0, MAN_DOWN_FEATURE_ON);
+        pages.set(manDown_action, 1, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
+        pages.set(functionKey_function, 0, 0, 1);
+        pages.set(functionKey_mode, 0, 0, 2);
+        pages.set(functionKey_action, 0, 0, ACTION_EMERGENCY);
+    };
+    for (const Sites& at : sites) {
+        for (const auto& callForHelp : callsForHelp) {
+            SCOPED_TRACE(testing::Message() << at.site << " " << &callForHelp - callsForHelp);
+            const SimSite site(at.site);
+            const auto part = [&](TrunkedRadio& radio) {
+                ASSERT_TRUE(radio.awaitService());
+                panel_Do("tilt 0 0 256");
+                radio.listen(25'000);
+                EXPECT_TRUE(callMgr_IsEmergencyCall());
+                EXPECT_FALSE(simPanel_Text().starts_with("Emergency"));
+                callForHelp();
+                radio.listen(2000);
+                EXPECT_TRUE(callMgr_IsEmergencyCall());
+                EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+                toggle();
+                radio.listen(2000);
+                EXPECT_FALSE(callMgr_IsEmergencyCall());
+            };
+            sim_TrunkedFleet(at.system, {part}, silent);
         }
     }
 }

@@ -337,7 +337,8 @@ bool emergency_Request(EmergencyKind wanted, Requester requester, EmergencySourc
         emergency_Step(EMERGENCY_EV_COUNTDOWN);
         return true;
     }
-    if (isOver()) return askForStart(start);
+    if (isOver() || (wanted == EMERGENCY_KIND_SHOWN && alarmMon_HasCalledSilently()))
+        return askForStart(start);
     if (wanted == EMERGENCY_KIND_SHOWN) return end(requester, EMERGENCY_END_BY_REQUEST);
     return (!isSilent() || isIn(STAYS) || isEnding()) && askForStart(start);
 }
@@ -359,7 +360,8 @@ void emergency_OnRequestMessage(const EmergencyRequest& request) {
             ask(EMERGENCY_KIND_NONE);
             return emergencyExit_OnCancel();
         case EMERGENCY_START:
-            if (isFree) askForStart({EMERGENCY_KIND_SHOWN, requester, true});
+            if (isFree || alarmMon_HasCalledSilently())
+                askForStart({EMERGENCY_KIND_SHOWN, requester, true});
             return;
         case EMERGENCY_START_SILENT:
             if (!isFree) return;

@@ -137,7 +137,7 @@ bool chooseEmergencyRequest(uint16_t lineKind, bool alsoCancels) {
     EmergencyRequestCode& wanted = self.emergency.wanted;
     switch (lineKind) {
         case LINE_STARTS:
-            if (self.emergency.runs) {
+            if (self.emergency.runs && !alarmMon_HasCalledSilently()) {
                 wanted = EMERGENCY_CANCEL;
                 return alsoCancels;
             }

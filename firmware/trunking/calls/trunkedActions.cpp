@@ -5,6 +5,7 @@
 #include "cp/transmit/voiceKey.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/core/everyMode.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
@@ -41,7 +42,7 @@ ActionResult toggleScrambler(const Press&) {
 ActionResult callForHelp(const Press& press) {
     if (emerg_Trigger(press.secondParameter != EMERGENCY_WITHOUT_COUNTDOWN)) return ACTION_DONE;
     const bool keyEndsIt = listSel_IsOtherNetworkMode() && dbGet_HasEmergencyKey();
-    emerg_Go(!keyEndsIt && !emerg_AlarmSent());
+    emerg_Go((!keyEndsIt && !emerg_AlarmSent()) || alarmMon_HasCalledSilently());
     return ACTION_DONE;
 }
 

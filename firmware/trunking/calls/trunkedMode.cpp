@@ -244,7 +244,7 @@ void onTransmitKey(const TransmitKey& key) {
 void onEmergencyRequest(const EmergencyRequest& request) {
     switch (request.code) {
         case EMERGENCY_TOGGLE:
-            return emerg_Go(!emerg_IsActive());
+            return emerg_Go(!emerg_IsActive() || alarmMon_HasCalledSilently());
         case EMERGENCY_START:
             return emerg_Go(true);
         case EMERGENCY_SILENT:

@@ -630,6 +630,13 @@ void emerg_OnRequestMessage(const TrunkTarget& target) {
 // The former attempt's, while the next one waits.
 bool isEndOfFormer(bool wasConnected) { return !wasConnected && self.stepTimerRuns; }
 
+// To the user of a silent one, who calls for help himself.
+void reveal() {
+    self.isSilent = false;
+    sysman_SendCpSetting(AUDIO_SERIAL_SILENCE, false);
+    tellBeginning(EMERGENCY_NOTICE_BEGUN);
+}
+
 }  // namespace
 
 void emerg_Init() {
@@ -658,7 +665,10 @@ bool emerg_Trigger(bool mayCountDown) {
 
 // An emergency that is under way mustn't lose its own call to a second start.
 void emerg_Go(bool start, bool isSilent) {
-    if (start && emerg_IsActive()) return;
+    if (start && emerg_IsActive()) {
+        if (!isSilent && alarmMon_HasCalledSilently()) reveal();
+        return;
+    }
     if (start) tellFailedEnd();
     self.wish = start ? WISH_START : WISH_NONE;
     if (start) {
