@@ -168,6 +168,68 @@ TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
     });
 }
 
+// As an application does that has many for its colleagues.
+TEST(GroupCallChance, WhoeverWritesOneTextRightAfterTheOtherHearsIt) {
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        const SimSite site("mpt");
+        const auto writer = [seed](TrunkedRadio& radio) {
+            std::mt19937 random(seed);
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(CALLS_MS - random() % 3000);
+            uint32_t heard = 0, looks = 0;
+            for (std::string text; osClock_Milliseconds() < HANGS_UP_MS; looks++) {
+                if (text.empty() || !app.text(text).starts_with("sending")) {
+                    sim_RunFor(random() % 100);
+                    text = app.sendText("mpt-1343:41", std::string(5 + random() % 60, 'x'));
+                }
+                heard += audioPage_Text().starts_with("speaker open");
+                sim_RunFor(10);
+            }
+            EXPECT_GE(heard, looks / 8) << simPanel_Text();
+        };
+        const auto reader = [](TrunkedRadio&) { sim_RunUntil(HANGS_UP_MS); };
+        const auto caller = [](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(CALLS_MS);
+            panel_Do("talk on");
+            sim_RunUntil(HANGS_UP_MS);
+        };
+        sim_TrunkedFleet(SIM_MPT, {writer, reader, caller}, {}, seed);
+    });
+}
+
+// Nobody has spoken in the call, and it is over.
+TEST(GroupCallChance, WhoeverWritesOneTextRightAfterTheOtherSoonForgetsACallThatHeHasMissed) {
+    constexpr uint32_t OVER_MS = CALLS_MS + 25'000;
+    sim_PlaySeeds(3, [](uint32_t seed) {
+        const SimSite site("mpt");
+        const auto writer = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(CALLS_MS - 2600 - seed * 10 % 100);  // the grant meets a text
+            uint32_t texts = 0;
+            const auto writeUntil = [&](uint32_t ms) {
+                for (std::string text; osClock_Milliseconds() < ms; sim_RunFor(10)) {
+                    if (!text.empty() && app.text(text).starts_with("sending")) continue;
+                    sim_RunFor(100);
+                    text = app.sendText("mpt-1343:39", "Hello");
+                    texts++;
+                }
+            };
+            writeUntil(CALLS_MS);
+            site.type("call 6000");
+            writeUntil(CALLS_MS + 3000);
+            site.type("clear");
+            writeUntil(OVER_MS);
+            texts = 0;
+            writeUntil(OVER_MS + 10'000);
+            EXPECT_GE(texts, 13u);
+        };
+        sim_TrunkedFleet(SIM_MPT, {writer}, {}, seed);
+    });
+}
+
 TEST(GroupCallChance, WhoeverTalksBehindACallThatHeWasTooBusyForIsHeard) {
     sim_PlaySeeds(4, [](uint32_t seed) {
         const SimSite site("mpt");

@@ -4,6 +4,7 @@
 
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
+#include "platform/osClock.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
 #include "trunking/mpt1327/mptIdentity.h"
@@ -26,11 +27,13 @@ namespace {
 constexpr uint8_t ALHR = 4;
 constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
 constexpr uint32_t LATE_SECONDS = 10;
+constexpr uint32_t SILENT_CALL_MS = 20'000;  // the site has ended it by then
 
 constinit struct {
     MptGrant grant;
     MptGrant left;
-    uint16_t site;  // that has given the grant
+    uint16_t site;    // that has given the grant
+    uint64_t lateMs;  // when it has been missed, or left
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -73,6 +76,12 @@ bool wants(const MptGrant& grant) {
     return asGroup || isOwnFormerCall ? wantsGroupCall(grant.gtcData, disabled) : !disabled;
 }
 
+// Whoever writes one message after the other would else be deaf to his group until the last one.
+bool wantsLate(const MptGrant& grant) {
+    if (!mpt_LooksFirst()) return wants(grant);
+    return !mpt_AwaitsData() && wantsGroupCall(grant.gtcData, radioSvc_IsStunnedOrKilled());
+}
+
 // A choice counts a moment after its last step: the call of a group that he has only passed may
 // have drawn him in meanwhile.
 bool hearsPassedGroup() {
@@ -89,6 +98,10 @@ bool mayComeLateTo(const MptGrant& grant) {
 }
 
 void awaitEndOfBusiness() { mpt_StartTimerSeconds(MPT_TIMER_LATE_GRANT, LATE_SECONDS); }
+void comeLater() {
+    self.lateMs = osClock_Milliseconds();
+    awaitEndOfBusiness();
+}
 
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
 
@@ -175,7 +188,7 @@ bool takesGrant(const MptReceived& message) {
     mpt_ForgetLateGrant();
     if (!isWanted && mayComeLateTo(self.grant)) {
         self.site = hunt_GetCurrentSystemNumber();
-        awaitEndOfBusiness();
+        comeLater();
     }
     if (!isWanted) return false;
     const bool hasSecondHalf =
@@ -310,15 +323,17 @@ bool mpt_FollowLateGrant() {
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
     const bool isHere = mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber());
     if (!isHere || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
-    if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || !wants(self.grant)) return false;
+    if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || !wantsLate(self.grant)) return false;
     mpt_ForgetLateGrant();
     if (!follow(self.grant, true)) return false;
     mpt_ExpectSpeech();
     return true;
 }
 void mpt_ReturnToLateGrant() {
-    if (!isOwnRequest()) awaitEndOfBusiness();
+    const bool mayGoOn = osClock_Milliseconds() < self.lateMs + SILENT_CALL_MS;
+    if (!isOwnRequest() && mayGoOn) awaitEndOfBusiness();
 }
+bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
 void mpt_RememberGtc(bool goesOn) {
@@ -340,7 +355,7 @@ void mpt_OnGroupChosen(TrunkAddress group) {
         self.grant = self.left;
         self.grant.isReturn = true;
         self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
-        awaitEndOfBusiness();
+        comeLater();
     }
     mpt_ForgetGtc();
 }

@@ -24,6 +24,7 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc);
 // At each slot's end. A group's call may have begun while the radio had a text, a status or another
 // call to attend to.
 bool mpt_FollowLateGrant();
+bool mpt_HasLateGrant();       // of another party than the own request is for
 void mpt_ReturnToLateGrant();  // behind a message, unless that is for the same group
 void mpt_ForgetLateGrant();
 

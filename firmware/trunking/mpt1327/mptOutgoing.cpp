@@ -39,6 +39,7 @@ constinit struct {
     bool appendedSent;
     bool acknowledged;
     bool awaitsGroup;
+    bool looksFirst;  // a message that follows another one, whether the group's call goes on
     Cancel cancel;
     size_t segment;  // the latest one that was asked for
 } self{};
@@ -425,6 +426,7 @@ void start(const std::optional<MptOutgoingRequest>& what) {
     call.alertPending = false;
     mpt_SetCallPhase(MPT_PHASE_OUTGOING);
     if (mayMissCall && !isCall()) mpt_ReturnToLateGrant();
+    self.looksFirst = !isCall() && mpt_HasLateGrant();
     hunt_PostCall();
     hunt_SendCallMgrEvent(TRUNK_EVENT_SETUP);
 }
@@ -505,6 +507,7 @@ void mpt_ResumeOutgoing() {
     const MptOutgoingRequest what = self.what;
     ask(what, hunt_TimeLeft());
     mpt_SetCallPhase(MPT_PHASE_OUTGOING);
+    if (!isCall()) mpt_ReturnToLateGrant();
     hunt_PostCall();
 }
 
@@ -527,6 +530,13 @@ bool mpt_AwaitsGrant(uint8_t addrMatch) {
     return isCall() && mayJoin && !isSystemsCall;
 }
 bool mpt_IsOutgoingEmergencyPending() { return isOutgoing() && isClass(MPT_CLASS_EMERGENCY); }
+bool mpt_LooksFirst() { return isOutgoing() && self.looksFirst && !self.transmitted; }
+bool mpt_GiveUpMessage() {
+    if (!std::exchange(self.looksFirst, false)) return false;
+    hunt_SendCallMgrIndicationA(hunt_GetOwnTrunkAddress(), TERM_CLEAR_BY_RADIO);
+    hunt_SendCallMgrEvent(TRUNK_EVENT_CANCELLED);
+    return true;
+}
 bool mpt_IsOutgoingCancelled() { return isOutgoing() && self.cancel != CANCEL_NONE; }
 bool mpt_IsSendingGroupList() {
     return isOutgoing() && isClass(MPT_CLASS_DATA) &&

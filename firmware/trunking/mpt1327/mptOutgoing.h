@@ -19,6 +19,11 @@ void mpt_GiveWay();                       // to another's call
 void mpt_ResumeOutgoing();                // as the radio has looked for its group elsewhere
 void mpt_StopOutgoing(bool isMadeAgain);  // by the call manager, at a site of the other protocol
 
+// A message right behind another one waits until the radio has looked whether the group's call that
+// it has missed meanwhile goes on.
+bool mpt_LooksFirst();
+bool mpt_GiveUpMessage();  // somebody speaks there; false: none waits
+
 // Whether a grant that matches like this is the radio's business while it makes a request.
 bool mpt_IsOutgoingRequest(uint8_t addrMatch, MptParty called);
 bool mpt_AwaitsGrant(uint8_t addrMatch);  // false: such a grant is another call, not the answer

@@ -243,9 +243,12 @@ void mpt_SendDisconnect() {
     self.call.keyed = self.call.pendingRelease = false;
 }
 
+// Which has waited until somebody is heard, or nobody.
+bool giveUpMessage() { return self.call.mayBeOver && self.call.isCaller && mpt_GiveUpMessage(); }
+
 void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
            TrunkEvent event = TRUNK_EVENT_CLEARED) {
-    const bool isKnown = !mpt_MayBeOver();
+    const bool isKnown = !mpt_MayBeOver() && !giveUpMessage();
     const bool keyWaits =
         hunt_IsCallActive() && (self.call.keyAwaitsWord || self.call.siteClearsCountdown != 0);
     if (keyWaits) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
@@ -347,6 +350,7 @@ void tellOfCall(bool again, bool isData, bool isAnothers) {
 }
 
 void onSomebodyHeard() {
+    if (giveUpMessage()) self.call.isCaller = false;
     if (!std::exchange(self.call.mayBeOver, false)) return;
     if (!self.call.isCaller) mpt_AnnounceGrant();
     tellOfCall(false, self.call.dataMode, true);
