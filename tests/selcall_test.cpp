@@ -80,6 +80,14 @@ void setReply(Personality& pages, std::vector<uint32_t> caller = {1, 2, 3, 4, 6}
     pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
 }
 
+// Each call is answered by the radio that it reaches, and its sender waits for that.
+void answerCalls(Personality& pages, std::vector<uint32_t> caller = {1, 2, 3, 4, 6}) {
+    pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+    pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+    pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+    setReply(pages, std::move(caller));
+}
+
 void isAtRest() {
     EXPECT_FALSE(rfBlock_OnAir().keyed);
     EXPECT_FALSE(pers_ChanUserAnyActive());
@@ -224,13 +232,10 @@ TEST(Selcall, ComposesAStoredCallForTheDsp) {
 
 TEST(Selcall, IsRepeatedUntilItIsAnswered) {
     const auto answers = [](Personality& pages) {
-        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        answerCalls(pages);
         pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
         pages.set(profile_retries, CALLS_PROFILE, 0, 1);
-        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
-        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
         pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
-        setReply(pages);
     };
     const std::string reply = "r00030FF12346-12346", toNobody = "r00030FF12349-12345";
     sim_PlayScript(
@@ -255,12 +260,20 @@ TEST(Selcall, IsRepeatedUntilItIsAnswered) {
         answers);
 }
 
+TEST(Selcall, IsNotAnsweredByWhoeverAnswersSomebodyElse) {
+    const std::string others = "r00030FF12346-12347 r00030FF12346-12346";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d012349-12345"}}, 2500, {"", "r00030FF12349-12345", "r00030FF12349-12345"}},
+            {{{}, {}, {"d012346-12347"}}, 8000, {others + " p1C0 p3A", "r00000FF12347", "p1C1"}},
+        },
+        [](Personality& pages) { answerCalls(pages); });
+}
+
 TEST(Selcall, IsAnsweredAlsoWhereOnlyTheCallersLastDigitsAreSent) {
     const auto answers = [](Personality& pages) {
-        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
-        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
-        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
-        setReply(pages, {3, 4, 6});
+        answerCalls(pages, {3, 4, 6});
         for (const ParamField format : {selectiveCall_sendFormat, selectiveCall_receivePattern}) {
             for (const uint32_t place : {9, 10}) pages.set(format, 1, place, SELCALL_ENTRY_GAP);
         }

@@ -284,24 +284,8 @@ void fillToneCall(const ReceivedCallRecord& call, CallRecord& record) {
 
 // --- A call of this radio
 
-void nameCalled(const SignallingItem& item, PartyRecord& called) {
-    CountedText<33>& address = called.address;
-    const bool isStored = item.itemKind == SIGNALLING_ITEM_STORED_CALL;
-    if (item.text) {
-        address.set(item.text);
-    } else if (item.itemKind == SIGNALLING_ITEM_DEFINED_CALL) {
-        if (item.record >= paramDb_RecordCount(table_callDefinition)) return;
-        address.length = dbGet_CallDefinitionText(item.record, address.text, sizeof address.text);
-        setItemName(called.name, paramDb_ReadField(callDefinition_longText, item.record));
-    } else if (isStored || item.itemKind == SIGNALLING_ITEM_EMERGENCY) {
-        if (item.record >= paramDb_RecordCount(table_storedCall)) return;
-        address.length = dbGet_StoredCallText(item.record, address.text, sizeof address.text);
-        if (isStored) setItemName(called.name, paramDb_ReadField(storedCall_name, item.record));
-    }
-}
-
 void fillOwnSelcall(const SignallingItem& item, CallRecord& record) {
-    nameCalled(item, record.called);
+    callPres_NameCalled(item, record.called);
     const bool isEmergency = item.itemKind == SIGNALLING_ITEM_EMERGENCY;
     if (strchr(record.called.address.text, 'G')) {
         record.callType = isEmergency ? CALL_TYPE_GROUP_EMERGENCY : CALL_TYPE_GROUP;
@@ -377,6 +361,22 @@ void callPres_ShowOutgoing(const SignallingItem& item) {
 
 void callPres_PostSlotNotice(Requester requester, const CallAnswer& answer) {
     osMsg_Call<callPres_OnSlotNotice>(TASK_ID_PERS, requester, answer);
+}
+
+void callPres_NameCalled(const SignallingItem& item, PartyRecord& called) {
+    CountedText<33>& address = called.address;
+    const bool isStored = item.itemKind == SIGNALLING_ITEM_STORED_CALL;
+    if (item.text) {
+        address.set(item.text);
+    } else if (item.itemKind == SIGNALLING_ITEM_DEFINED_CALL) {
+        if (item.record >= paramDb_RecordCount(table_callDefinition)) return;
+        address.length = dbGet_CallDefinitionText(item.record, address.text, sizeof address.text);
+        setItemName(called.name, paramDb_ReadField(callDefinition_longText, item.record));
+    } else if (isStored || item.itemKind == SIGNALLING_ITEM_EMERGENCY) {
+        if (item.record >= paramDb_RecordCount(table_storedCall)) return;
+        address.length = dbGet_StoredCallText(item.record, address.text, sizeof address.text);
+        if (isStored) setItemName(called.name, paramDb_ReadField(storedCall_name, item.record));
+    }
 }
 
 void callPres_NotifyPresented() { pers_PostResultNotice({.result = {JOB_PRESENTED}}); }

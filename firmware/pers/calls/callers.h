@@ -9,6 +9,7 @@ void callPres_BuildCallRecord(const ReceivedCallRecord& call, CallType callType,
                               bool opensByItself);
 void callPres_FromCallEvent(const ReceivedCallRecord& call);  // who talks, or is overheard
 void callPres_ShowOutgoing(const SignallingItem& item);
+void callPres_NameCalled(const SignallingItem& item, PartyRecord& called);
 void callPres_PostSlotNotice(Requester requester, const CallAnswer& answer);
 
 // What becomes of a received call.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <string_view>
 
 #include "cp/channel/presentChannel.h"
 #include "pers/calls/callSessions.h"
@@ -17,6 +18,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "settings/profiles.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -97,13 +99,27 @@ bool isToItsCaller(const ReceivedCallRecord& call) {
     return std::ranges::equal(caller.last(sent), called.last(sent));
 }
 
+// The number may stand anywhere in the radio's own call, as its fleet has it. A letter there stands
+// for another digit, such as the one before.
+bool isWhomTheRadioCalls(const CallAddress& unit) {
+    const CallSession* own = callSess_Current(SESSION_LOCAL);
+    PartyRecord called{};
+    if (own) callPres_NameCalled(own->request.item, called);
+    const std::string_view text = called.address.text;
+    const auto fits = [](char sent, uint8_t code) {
+        return sent >= 'A' || sent == dbGet_CodeChar(code);
+    };
+    return text.empty() || !std::ranges::search(text, digitsOf(unit), fits).empty();
+}
+
 // A selective call is answered with a call of the called radio to itself. Others may call each
 // other meanwhile, or the same radio.
 bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call) {
     if (event.subClass != SIGNALLING_ANSWER && event.eventKind != SIGNALLING_OVERHEARD)
         return false;
     if (event.phase == SIGNALLING_MDC1200) return true;
-    if (event.subClass != SIGNALLING_ANSWER && !isToItsCaller(call)) return false;
+    const bool isReply = isToItsCaller(call) && isWhomTheRadioCalls(call.called);
+    if (event.subClass != SIGNALLING_ANSWER && !isReply) return false;
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,
                     .level = call.level,
