@@ -243,6 +243,62 @@ TEST(Scan, APriorityChannelTakesTheRadioFromALesserOne) {
             });
 }
 
+TEST(Scan, GoesToItsPriorityChannelAlsoFromAnotherOneOfThatFrequency) {
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t OTHER_TONE = 2;
+        givePriority(pages, LIST_WATCH);
+        pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
+        pages.set(channel_receiveToneKind, SIMPLEX, 0, CHANNEL_RECEIVE_TONE_KIND_CTCSS_TONE);
+        pages.set(channel_receiveTone, SIMPLEX, 0, OTHER_TONE);
+        pages.set(ctcssTone_tone, OTHER_TONE, 0, 1000);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        scene_Carrier(SIMPLEX, -80, 1000);
+        EXPECT_EQ(heardAfter(1000), "Simplex");
+        scene_Silence(SIMPLEX);
+        EXPECT_EQ(talk(), "Simplex");
+        scene_Carrier(WITH_CTCSS, -80, SCENE_TONE);
+        EXPECT_NE(heardAfter(2800), "nothing");
+    });
+}
+
+// Who is heard there may have called on either.
+TEST(Scan, GoesToItsPriorityChannelAlsoFromOneWithoutToneOnThatFrequency) {
+    const auto change = [](Personality& pages) {
+        givePriority(pages, LIST_WATCH);
+        pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        scene_Carrier(SIMPLEX);
+        heardAfter(1000);
+        EXPECT_EQ(talk(), "Simplex");
+        scene_Silence(SIMPLEX);
+        scene_Carrier(WITH_CTCSS, -80, SCENE_TONE);
+        heardAfter(2800);
+        EXPECT_EQ(talk(), "CTCSS");
+    });
+}
+
+// Each look there takes a quarter of a second.
+TEST(Scan, LooksOnceForEachOverWhetherItIsForAPriorityChannelOfThatFrequency) {
+    const auto change = [](Personality& pages) {
+        givePriority(pages, LIST_WATCH);
+        pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        scene_Carrier(SIMPLEX);
+        heardAfter(1000);
+        uint32_t unheardMs = 0;
+        for (uint32_t ms = 0; ms < 15'000; ms += 50) {
+            if (heardAfter(50) == "nothing") unheardMs += 50;
+        }
+        EXPECT_LT(unheardMs, 500u);
+    });
+}
+
 TEST(Scan, GoesOnThoughAStrangerTalksOnItsPriorityChannel) {
     onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
             [] {
@@ -1100,6 +1156,23 @@ TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOne) {
         simDmr_Talk(5000, 8000);
     };
     sim_Fleet({{scanner, change}, {talker}});
+}
+
+TEST(Scan, GoesToADmrCallOnItsPriorityChannelFromAnAnalogOneOfThatFrequency) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, SIM_DMR_DIRECT});
+        scene_SetPriority(pages, LIST_WATCH, SIM_DMR_DIRECT);
+        pages.set(channel_receiveHz, SIMPLEX, 0, 446'500'000);
+    };
+    const auto scanner = [] {
+        startWith(LIST_WATCH);
+        scene_Carrier(SIMPLEX);
+        sim_RunUntil(4000);
+        scene_Silence(SIMPLEX);
+        EXPECT_EQ(talk(), "Simplex");
+        EXPECT_TRUE(simDmr_HearsAt(7800));
+    };
+    sim_Fleet({{scanner, change}, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(5000, 8000); })});
 }
 
 // He may end soon behind the look that has found him.

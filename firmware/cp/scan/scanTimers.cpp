@@ -9,6 +9,8 @@
 #include "cp/speaker/rxUnmute.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
+#include "rf/receiver/rxLevel.h"
 #include "settings/channels.h"
 #include "settings/scanning.h"
 #include "storage/config/dbGet.h"
@@ -55,6 +57,8 @@ constinit struct {
     PriorityLook look;
     bool samples;
     bool hasBeenAway;
+    bool isHomeBusy;   // as the look began; DMR needn't open the squelch of an analog channel
+    uint64_t triedMs;  // the last visit to see whether who is heard at home has called there
 } self{};
 
 // The monitor of the channel gives its verdict then, whatever it knows.
@@ -68,10 +72,18 @@ void thaw() {
     if (!self.samples) rxUnmute_Evaluate(UNMUTE_THAW);
 }
 
+// Whoever was heard as that visit began is still there, so it would end in the same way.
+bool isTried() {
+    constexpr uint64_t LONGEST_VISIT_MS = 500;
+    const uint64_t beganMs = osClock_Milliseconds() - chanStat_BusyForMs();
+    return beganMs < self.triedMs + LONGEST_VISIT_MS;
+}
+
 // Whoever was heard counts as still there until the detectors know better: that spares the
 // listener a gap as long as they take.
 void comeHome() {
     if (self.hasBeenAway && self.look.isHeard) {
+        if (isTried()) self.triedMs = osClock_Milliseconds();  // his time begins anew
         chanStat_Restart(ctxParam_RxFrequency(), ctxParam_ChannelType());
         chanStat_Activate();
         chanStat_ForceBusy(BUSY_BUSY);
@@ -88,26 +100,39 @@ void onSampled(uint32_t member, uint32_t squelchPreset, bool open, int16_t level
             .member = member, .squelchOpen = open, .level = level, .thresholdKey = squelchPreset});
 }
 
-// A repeater may have a DMR channel for each of its groups. While one talks, no other one can.
+bool agreesWithHome(ChannelEntry member, ParamField field) {
+    return paramDb_ReadField(field, dbGet_ChannelOfEntry(self.look.home.channel)) ==
+           paramDb_ReadField(field, dbGet_ChannelOfEntry(member));
+}
+
+// A repeater may have a channel for each of its groups, by tones or on DMR. While one talks, no
+// other one can. Without a tone of its own an analog channel may be heard for any of them.
 bool isTakenByHome(ChannelEntry member) {
-    const ChannelEntry home = self.look.home.channel;
-    if (!self.look.isHeard || !dbGet_IsDmrChannel(home) || !dbGet_IsDmrChannel(member))
-        return false;
-    const auto isSame = [&](ParamField field) {
-        return paramDb_ReadField(field, dbGet_ChannelOfEntry(home)) ==
-               paramDb_ReadField(field, dbGet_ChannelOfEntry(member));
-    };
-    return member != home && isSame(channel_receiveHz) && isSame(channel_timeslot2) &&
-           isSame(channel_colourCode);
+    if (!self.look.isHeard || !agreesWithHome(member, channel_receiveHz)) return false;
+    const bool isHomeDmr = dbGet_IsDmrChannel(self.look.home.channel);
+    if (dbGet_IsDmrChannel(member) != isHomeDmr) return true;
+    if (!isHomeDmr)
+        return isTried() || (self.look.needsSignal && subSig_DecoderType() != SUB_SIG_OFF);
+    return agreesWithHome(member, channel_timeslot2) && agreesWithHome(member, channel_colourCode);
+}
+
+// On its own frequency an analog channel shows whether it is worth going there.
+bool isKnownAtHome(ChannelEntry member) {
+    return !dbGet_IsDmrChannel(self.look.home.channel) && agreesWithHome(member, channel_receiveHz);
 }
 
 void sample(ScanEntryRef member) {
     const ChannelEntry home = self.look.home.channel;
     const auto isSkipped = [&] {
-        return (self.look.looksAtAll && member.channel == home) || isTakenByHome(member.channel);
+        if (member.channel == home) return self.look.looksAtAll;
+        return isTakenByHome(member.channel) || (isKnownAtHome(member.channel) && !self.isHomeBusy);
     };
     while (member.exists() && isSkipped()) member = convScanList_NextPriority();
     if (!member.exists() || member.channel == home) return comeHome();
+    if (isKnownAtHome(member.channel)) {
+        self.triedMs = osClock_Milliseconds();
+        return self.look.done(convScanList_Find(member.channel));
+    }
     const RadioChannel channel = dbGet_ChannelOfEntry(member.channel);
     rxUnmute_Evaluate(UNMUTE_FREEZE);
     self.samples = self.hasBeenAway = true;
@@ -182,6 +207,7 @@ void convScan_DwellTimerStop() {
 void convScan_PrioritySampleStep(const PriorityLook& look) {
     self.look = look;
     self.hasBeenAway = false;
+    self.isHomeBusy = chanStat_IsBusy() || rx_IsAtOpenLevel(ctxParam_RxFrequency());
     sample(convScanList_FirstPriority());
 }
 
