@@ -562,18 +562,19 @@ TEST(Position, GoesAlongWithSpeechButNotTooOften) {
 }
 
 // On his own carrier nobody could acknowledge it, and on a DMR channel it can't go out before he
-// has ended. The first over sets up the call there.
+// has ended. The first over sets up the call there, and has a position as well.
 TEST(Position, AlongWithSpeechKeepsNobodyOnTheAirWhoHasLetGoOfPtt) {
-    constexpr uint32_t ENDS_MS = 13'000, SENT_MS = 2000;
+    constexpr uint32_t SECOND_MS = 10'000, ENDS_MS = 13'000, SENT_MS = 2000;
     enum Place : uint32_t { BEFORE, BEHIND };
     const auto talks = [](ScriptedRadio&) {
         simDmr_Talk(8000, 9000);
-        simDmr_Talk(10'000, ENDS_MS);
+        simDmr_Talk(SECOND_MS, ENDS_MS);
         sim_RunUntil(ENDS_MS + SENT_MS);
         EXPECT_FALSE(sim_TransmitsWithin(5000));
     };
     const auto listens = [](ScriptedRadio& port) {
-        EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "80 2001 47.5000 8.2500; ");
+        EXPECT_EQ(reportsIn(writtenUntil(port, SECOND_MS)), "80 2001 47.5000 8.2500; ");
+        EXPECT_EQ(reportsIn(writtenUntil(port, 20'000)), "");
     };
     for (const char* channel : {"Tracking", "DMR direct"}) {
         for (const Place place : {BEFORE, BEHIND}) {

@@ -85,18 +85,25 @@ bool sendEndSignal() { return kind10Req_Send(self.request->key, &self.awaited); 
 
 // --- The position, which goes with each transmission, but not too often
 
-enum PositionPlace : uint8_t { POSITION_BEFORE, POSITION_BEHIND };
+enum PositionPlace : uint32_t { POSITION_BEFORE, POSITION_BEHIND };
 
 uint32_t ms() { return static_cast<uint32_t>(osClock_Milliseconds()); }
+bool isDmr() { return self.channelKind != 0; }
 
 bool pers_IsTrunkedMonitorBit() { return pers_SelectedFeatures() & CHANNEL_HAS_POSITIONS; }
 
-bool isPositionWanted(PositionPlace place) {
+// On DMR it follows the speech wherever it is to stand: before an over that sets up a call there is
+// no time for it.
+uint32_t wantedPlace() {
     constexpr ParamField places[] = {gps_placeWithMicrophone, gps_placeWithAccessory,
                                      gps_placeWithHeadset};
+    const uint32_t place = paramDb_ReadField(places[self.request->key], 0, self.channelKind);
+    return isDmr() && place == POSITION_BEFORE ? POSITION_BEHIND : place;
+}
+
+bool isPositionWanted(PositionPlace place) {
     return gps_IsEnabled() && gps_IsOptionSettingOn() && gps_IsRequestFree() &&
-           pers_IsTrunkedMonitorBit() &&
-           paramDb_ReadField(places[self.request->key], 0, self.channelKind) == place;
+           pers_IsTrunkedMonitorBit() && wantedPlace() == place;
 }
 
 bool isPositionRecent() {
@@ -112,10 +119,9 @@ void onPositionSent(bool) {
 
 bool sendPosition(PositionPlace place) {
     if (!isPositionWanted(place) || isPositionRecent()) return false;
-    const bool isAwaited = self.channelKind == 0;  // on DMR it follows the speech
-    if (isAwaited) self.awaited = AWAITS_POSITION;
+    if (!isDmr()) self.awaited = AWAITS_POSITION;
     posReport_Request(onPositionSent, REPORT_WITH_SPEECH, gps_UsesLongFrames());
-    return isAwaited;
+    return !isDmr();
 }
 bool sendPositionBefore() { return !self.request->skipsSteps && sendPosition(POSITION_BEFORE); }
 bool sendPositionBehind() { return sendPosition(POSITION_BEHIND); }
