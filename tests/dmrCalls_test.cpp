@@ -738,6 +738,27 @@ TEST(DmrCalls, AFullLogRefusesATextUnlessAControllerGetsIt) {
     }
 }
 
+// The stream itself goes over analog channels alone.
+TEST(DmrCalls, ATextAlsoReachesWhoseControllerSendsAStream) {
+    const auto ownFrames = [](Personality& pages) {
+        pages.set(profile_textKind, SIM_DMR_PROFILE, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+    };
+    const auto send = [] {
+        sim_RunUntil(4000);
+        simDmr_SendText(SIM_DMR_DIRECT, 2002, "Hello");
+        sim_RunUntil(8000);
+    };
+    const auto receive = [] {
+        SimController port;
+        port.ask("t+");
+        sim_RunUntil(8000);
+        EXPECT_EQ(simPanel_Text(), "Unit 2001 / Hello / Clear  Call log");
+        EXPECT_EQ(port.heard(), "");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, send, ownFrames),
+               simDmr_Radio(SIM_DMR_DIRECT, receive, ownFrames)});
+}
+
 TEST(DmrCalls, AControllersShortMessageIsAcknowledged) {
     const auto send = [] {
         SimController port;

@@ -471,7 +471,7 @@ bool sdl_AssembleFrame(std::span<const uint8_t> frame, bool isWhole, SdmAssembly
 
 void sdl_OnFrameComplete(const ShortMessage& message, MessageOrigin origin) {
     if (self.tellsDelivery) persSdm_NoticeDelivery(origin.toGroup);
-    const bool isTaken = sysman_SerialReports().isDataMode() || persSdm_OnMessage(message, origin);
+    const bool isTaken = persSdm_OnMessage(message, origin);
     if (isTaken && !origin.byDmr && self.answers && !origin.toGroup) {
         sdl_StartAckDelay(message.head.size, false);
     }
