@@ -142,12 +142,14 @@ TEST_F(Programming, SettingsOfAnOlderVersionKeepWhatTheySay) {
     EXPECT_NE(run(pages).find("in 1 of its tables"), std::string::npos);
 }
 
-TEST_F(Programming, APrivacyKeyGoesInAndNeverComesOut) {
+TEST_F(Programming, AKeyGoesInAndNeverComesOut) {
     RunningProgram radio("radio", {"--state", state, "--start", "program"});
     radio.next("ready");
     run("--read " + pages);
     edit("# privacyKey:", "privacyKey:");
     edit("# -            new", "-            new");
+    std::ofstream(pages + "/channels", std::ios::app)
+        << "\ndmrAccess  DMR\n   keyState  new\n   key  1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16\n";
     EXPECT_NE(run(pages).find("are new"), std::string::npos);
     run("--read " + pages);
     EXPECT_NE(contentOf(pages + "/channels").find(" 0,0,0,0,0\n"), std::string::npos);
@@ -158,8 +160,11 @@ TEST_F(Programming, APrivacyKeyGoesInAndNeverComesOut) {
     std::filesystem::remove_all(state);  // its replacement
     RunningProgram other("radio", {"--state", state, "--start", "program"});
     other.next("ready");
-    EXPECT_NE(run(pages).find("lacks privacy key 7"), std::string::npos);
-    EXPECT_NE(run(pages).find("lacks privacy key 7"), std::string::npos);
+    for (int i = 0; i < 2; i++) {
+        const std::string answer = run(pages);
+        EXPECT_NE(answer.find("lacks privacy key 7"), std::string::npos);
+        EXPECT_NE(answer.find("lacks its key for system 0"), std::string::npos);
+    }
 }
 
 TEST_F(Programming, ARadioKeepsItsNumberUntilItIsGivenAnother) {

@@ -121,6 +121,10 @@ int download(Port& port, const Options& options, const Personality& personality)
         printf("it lacks privacy key %u, which the pages only name: no speech with privacy on\n",
                key);
     }
+    for (const uint32_t system : sent.systemsWithoutKey) {
+        printf("it lacks its key for system %u, which the pages only name: a site may refuse it\n",
+               system);
+    }
     if (sent.leavesContacts) {
         printf(
             "its user keeps his own contacts; --all gives him those of the pages, and their "

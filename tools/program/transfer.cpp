@@ -157,18 +157,23 @@ bool belongsToRadio(uint8_t database) {
 }
 
 // The radio takes keys out of its settings.
+std::optional<size_t> keyStateIn(const SchemaTable& table) {
+    return table.find(table.name == "privacyKey" ? "state" : "keyState");
+}
 bool bringsKeys(const Personality& personality, const SchemaTable& table) {
-    const auto state = table.find(table.name == "privacyKey" ? "state" : "keyState");
+    const auto state = keyStateIn(table);
     return state &&
            std::ranges::any_of(personality.of(table), [&](const PersonalityRecord& record) {
                return record.fields[*state][0] != 0;
            });
 }
 
-// Settings that were read from another radio name its privacy keys, but don't hold them.
-std::vector<uint32_t> lackingKeys(Cable& cable, const Personality& personality) {
-    const SchemaTable& table = *personality.schema->find("privacyKey");
-    const size_t state = *table.find("state"), id = *table.find("keyId");
+// Settings that were read from another radio name its keys, but don't hold them. Gives what the
+// field says of each that is lacking.
+std::vector<uint32_t> lackingKeys(Cable& cable, const Personality& personality, const char* name,
+                                  const char* field) {
+    const SchemaTable& table = *personality.schema->find(name);
+    const size_t state = *keyStateIn(table), id = *table.find(field);
     const auto hasKey = [&](const PersonalityRecord& r) { return r.fields[state][0] != 0; };
     const std::vector<PersonalityRecord>& wanted = personality.of(table);
     std::vector<uint32_t> lacking;
@@ -277,7 +282,8 @@ std::string transfer_ToRadio(Port& port, Personality personality, bool everythin
     }
     transferred.bytes = cable.all;
     for (const Change& change : changes) send(cable, change);
-    transferred.lackingKeys = lackingKeys(cable, personality);
+    transferred.lackingKeys = lackingKeys(cable, personality, "privacyKey", "keyId");
+    transferred.systemsWithoutKey = lackingKeys(cable, personality, "dmrAccess", "system");
     return cable.complaint();
 }
 

@@ -9,8 +9,9 @@ using TransferProgress = std::function<void(size_t done, size_t all)>;  // bytes
 struct Transferred {
     size_t tables;
     size_t bytes;
-    std::vector<uint32_t> lackingKeys;  // privacy keys that only another radio has
-    bool leavesContacts;                // its user's, of which the pages have others
+    std::vector<uint32_t> lackingKeys;        // privacy keys that only another radio has
+    std::vector<uint32_t> systemsWithoutKey;  // whose sites know such a one
+    bool leavesContacts;                      // its user's, of which the pages have others
 };
 
 // What belongs to this one radio stays unless everything is asked for: its calibration, its serial

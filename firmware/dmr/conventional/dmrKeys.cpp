@@ -171,10 +171,10 @@ bool leaveOnlyStates(ParamDbEditSession* edit, const Keys& keys) {
             return false;
     }
     for (uint16_t i = 0; i < paramDb_RecordCount(settings, table_dmrAccess); i++) {
-        if (paramDb_ReadField(settings, dmrAccess_keyState, i) != KEY_NEW) continue;
-        if (!setState(edit, dmrAccess_keyState, i, KEY_IN_RADIO) || !wipe(edit, dmrAccess_key, i)) {
+        const AuthKey& key = keys.auth[paramDb_ReadField(settings, dmrAccess_system, i)];
+        const KeyState state = key.present ? KEY_IN_RADIO : KEY_NONE;
+        if (!setState(edit, dmrAccess_keyState, i, state) || !wipe(edit, dmrAccess_key, i))
             return false;
-        }
     }
     return true;
 }
