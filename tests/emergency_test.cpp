@@ -1219,15 +1219,15 @@ TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
     constexpr struct {
         const char* channel;
         bool callsOneAlone;  // who doesn't press Answer
-    } rows[] = {{"g010005", false}, {"g010005", true}, {"g040001", false}};
+    } rows[] = {{"g010005", false}, {"g010005", true}, {"g020001", false}, {"g040001", false}};
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.channel << " " << row.callsOneAlone);
         const auto quiet = [&](Personality& pages) {
             constexpr uint16_t HELP = 1;
             if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 3, 4);
             if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 4, 6);
-            constexpr uint16_t SELECTIVE_PROFILE = 2, MDC1200_PROFILE = 4;
-            for (const uint16_t profile : {SELECTIVE_PROFILE, MDC1200_PROFILE}) {
+            constexpr uint16_t SELECTIVE_PROFILE = 2, DMR_PROFILE = 3, MDC1200_PROFILE = 4;
+            for (const uint16_t profile : {SELECTIVE_PROFILE, DMR_PROFILE, MDC1200_PROFILE}) {
                 pages.set(profile_quietUntilCalled, profile, 0, 1);
                 pages.set(profile_monitorSeconds, profile, 0, 5);
                 pages.set(profile_monitorTimerRestarts, profile, 0, 0);
@@ -1336,6 +1336,29 @@ TEST(Emergency, AmidAScanItMayBeTakenBackBeforeItHasAChannel) {
         sim_RunFor(10'000);
         EXPECT_EQ(sim_NewErrors(), "");
     });
+}
+
+TEST(Emergency, ItsUserHearsThoseWhoAnswerOnAQuietDmrChannel) {
+    constexpr uint32_t ANSWERS_MS = 18'000;  // behind the first microphone
+    const auto quiet = [](Personality& pages) {
+        constexpr uint16_t DMR_PROFILE = 3;
+        pages.set(profile_quietUntilCalled, DMR_PROFILE, 0, 1);
+    };
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g020001");
+        port.ask("f20", 1000);
+        sim_RunUntil(ANSWERS_MS + 2000);
+        EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(ANSWERS_MS);
+        panel_Do("talk on");
+        sim_RunFor(4000);
+    };
+    sim_Fleet({{victim, quiet}, {colleague, quiet}});
 }
 
 TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {

@@ -126,11 +126,10 @@ void rxCall_Present(CallType callType) {
         TASK_ID_PERS,
         RxCallNotice{.callType = callType, .channel = call().channel, .profile = call().profile});
     linkSlot_EndExclusiveIfIdle();
-    if (call().callKind == RECEIVED_CALL && opensByItself()) {
-        beginConversation();
-    } else if (call().phase == SIGNALLING_SELCALL && call().isEmergency()) {
+    if (call().callKind == RECEIVED_CALL && opensByItself()) beginConversation();
+    const bool isInBand = call().phase == SIGNALLING_SELCALL || call().phase == SIGNALLING_DMR;
+    if (isInBand && call().isEmergency())
         chanLevel_OpenForHelp(call().profile);  // though nobody answers
-    }
     tellDmr();
 }
 

@@ -18,6 +18,7 @@
 #include "pers/lines/inputFunctions.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/records/radioStatus.h"
+#include "pers/talk/monitorLevel.h"
 #include "pers/talk/shortTx.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/stateTable.h"
@@ -172,7 +173,10 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*) { emergencyChannel_RequestA
 
 void emergencyChannel_Apply(ChannelEntry channel) {
     const bool isShown = emergency_GetKind() == EMERGENCY_KIND_SHOWN;
-    if (isShown) sysman_SendCpSetting(AUDIO_SERIAL_SILENCE, false);  // he must hear the answers
+    if (isShown) {  // he must hear the answers
+        sysman_SendCpSetting(AUDIO_SERIAL_SILENCE, false);
+        chanLevel_OpenForHelp(dbGet_ProfileOfEntry(channel));
+    }
     osMsg_Send(TASK_ID_CP, DmrFlags{.emergency = 1, .isShown = isShown});
     auxTx_LoadChannel(dbGet_ProfileOfEntry(channel));
     if (dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL &&
