@@ -228,7 +228,8 @@ struct Scene {
         app.del(HELP);
         sim_RunFor(OVER_MS);
         note("over");
-        EXPECT_TRUE(!callMgr_HasCall() || isCutOff);
+        const bool goesOn = bearer.sessionId != 0 || other.sessionId != 0;  // that of his group
+        EXPECT_TRUE(!callMgr_HasCall() || goesOn || isCutOff);
     }
 
     void expectCalls() {

@@ -296,7 +296,8 @@ struct Scene {
         EXPECT_TRUE(call || !any(isOfGroup)) << "deaf";
         const bool isIn = call && call->progress == CONNECTED;
         const bool helps = isIn && call->isForHelp;
-        const Call* before = find(std::exchange(helped, helps ? call->id : 0));
+        const bool helpsAnother = helps && !call->isOwn;
+        const Call* before = find(std::exchange(helped, helpsAnother ? call->id : 0));
         if (!isIn) return;
         EXPECT_TRUE(call->isMember) << "the bearer knows nothing of it";
         if (helpInterrupts) {
@@ -447,4 +448,24 @@ TEST(ManyCallsChance, WhoeverHasCalledForHelpIsBackInHisGroupsCall) {
             EXPECT_FALSE(scene.calls[0].isMember) << "but he can leave it";
         }));
     }
+}
+
+// His call for help has begun the one in which his colleagues go on talking.
+TEST(ManyCallsChance, WhoeverHasCalledHisGroupForHelpHearsWhatItSaysAfterwards) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        Scene scene{std::mt19937(1), true, false, 0};
+        scene.start();
+        scene.app.put(HELP);
+        sim_RunFor(5000);
+        EXPECT_EQ(scene.talkIn, 101u);
+        scene.app.del(HELP);
+        sim_RunFor(5000);
+        EXPECT_TRUE(scene.calls[0].isMember);
+        EXPECT_FALSE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+        scene.app.hangUp();
+        sim_RunFor(5000);
+        EXPECT_FALSE(scene.calls[0].isMember) << "but he can leave it";
+    }));
 }

@@ -205,9 +205,9 @@ void leaveSession(ExtCallState former) {
                                          MEMBERSHIP_DECLINE);
     } else if (!staysMember) {
         // Back in a call that is only listened to, its caller couldn't talk.
-        const bool callsAgain = self.current.emergency || self.current.receiveOnly;
+        const bool callsAgain = (self.current.emergency && isForced) || self.current.receiveOnly;
         if (self.current.originatedHere)
-            extSession_LeaveOwn(self.bearer, self.current.sessionId, mayGoOn && !callsAgain);
+            extSession_LeaveOwn(self.bearer, self.current, mayGoOn && !callsAgain);
         api_VoiceBearerPostLeave(self.bearer, self.current.sessionId);
     }
     // Into the group's call, as soon as there is service and nobody needs help here.

@@ -50,6 +50,7 @@ constinit struct {
     bool isActive;
     BoundedList<ExtSessionEntry, (BEARER_PLACES - 1) * BEARER_MOST_SESSIONS> entries;
     uint32_t returnsOn, returnsTo;  // bearer and number of the call that the radio comes back to
+    bool wasOwnHelp;                // which that call has begun as, and which is over
 } self{};
 
 ExtSessionEntry* extSession_Find(uint32_t bearer, uint32_t sessionId) {
@@ -71,7 +72,10 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
     };
     self.entries.count -= std::ranges::remove_if(self.entries, isGone).size();
     for (CallControlRecord record : sessions) {
-        if (returnsTo(bearer, record.sessionId)) record.originatedHere = false;
+        if (returnsTo(bearer, record.sessionId)) {
+            record.originatedHere = false;
+            record.emergency &= !self.wasOwnHelp;
+        }
         ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
         if (!entry) {
             self.entries.add({bearer, record});
@@ -209,14 +213,18 @@ void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
     if (entry->refusals + 1u < std::size(LISTS_TO_WAIT)) entry->refusals++;
 }
 
-void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack) {
-    if (comesBack) {
+void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool comesBack) {
+    // Behind his own call for help, he goes first into the one that he has left for it.
+    const bool hasFormer = call.emergency && !returnsTo(bearer, call.sessionId) &&
+                           extSession_Find(self.returnsOn, self.returnsTo);
+    if (comesBack && !hasFormer) {
         self.returnsOn = bearer;
-        self.returnsTo = sessionId;
-    } else if (returnsTo(bearer, sessionId)) {
+        self.returnsTo = call.sessionId;
+        self.wasOwnHelp = call.emergency;
+    } else if (returnsTo(bearer, call.sessionId)) {
         self.returnsTo = 0;
     }
-    ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
+    ExtSessionEntry* entry = extSession_Find(bearer, call.sessionId);
     if (!entry) return;
     entry->state = ENTRY_NEW;
     entry->record.originatedHere = true;
@@ -238,6 +246,7 @@ void extSession_OnGroupChosen(TrunkAddress group) {
         if (!isOfGroup || entry.state != ENTRY_TAKEN_UP) continue;
         self.returnsOn = entry.bearer;
         self.returnsTo = entry.record.sessionId;
+        self.wasOwnHelp = false;
         entry.record.originatedHere = false;
         entry.state = ENTRY_NEW;
     }

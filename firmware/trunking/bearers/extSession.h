@@ -17,5 +17,5 @@ void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later);
 void extSession_OnGroupChosen(TrunkAddress group);
 // A call that the radio has begun. If it comes back, the call counts as somebody else's as soon as
 // the bearer has listed it again.
-void extSession_LeaveOwn(uint32_t bearer, uint32_t sessionId, bool comesBack);
+void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool comesBack);
 void extSession_SetLeft(uint32_t bearer, uint32_t sessionId);  // the bearer has heard of that
