@@ -922,6 +922,27 @@ TEST(Bearers, WhoeverPressesPttInACallWhoseEndIsLostIsHeardInTheNextOne) {
     });
 }
 
+TEST(Bearers, WhoeverEndsHisCallForHelpAndSaysThatHeIsWellIsHeard) {
+    for (const uint32_t pressMs : {50u, 200u, 500u}) {
+        SCOPED_TRACE(pressMs);
+        withRadio([&](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            bearer.delayMs = 250;
+            app.put("emergency/v0/intent");
+            EXPECT_TRUE(bearer.await("talk"));
+            sim_RunFor(3000);
+            app.del("emergency/v0/intent");
+            sim_RunFor(pressMs);
+            panel_Do("talk on");
+            EXPECT_TRUE(bearer.await("call to dmr-group:101"));
+            EXPECT_TRUE(bearer.await("talk"));
+            panel_Do("talk off");
+            sim_RunFor(1000);
+        });
+    }
+}
+
 TEST(Bearers, WhoeverPressesPttWhileItRingsIsHeardOnceTheOtherAnswers) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

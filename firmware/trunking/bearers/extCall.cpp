@@ -631,7 +631,9 @@ void extCall_SetUp(const CallSetupRequest& request) {
 void extCall_OnPtt(TrunkKey key) {
     if (key == TRUNK_KEY_DOWN) {
         if (isTalking(self.state) || self.state == EXT_CALL_TALK_REQUESTED) return;
-        if (self.suspended || !requestTalk()) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+        if (!self.suspended && requestTalk()) return;
+        const bool isOver = self.state == EXT_CALL_IDLE && !self.suspended;
+        hunt_SendCallActivity(isOver ? CALL_ACTIVITY_TOO_LATE : CALL_ACTIVITY_REFUSED);
     } else if (isTalking(self.state)) {
         extCall_GoToState(EXT_CALL_TALK_RELEASING);
     } else if (self.current.talkRequested || self.grantPending) {
