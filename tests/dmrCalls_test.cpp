@@ -1380,6 +1380,35 @@ TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStat
                simDmr_Radio(SIM_DMR_DIRECT, hears(false))});
 }
 
+TEST(DmrCalls, AUnitWithItsGroupsNumberAnswersACallerAlone) {
+    const auto isUnit = [](uint32_t unit) {
+        return [unit](Personality& pages) {
+            pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, unit);
+        };
+    };
+    const auto talksToTheGroup = [] {
+        simDmr_Talk(3000, 4000);
+        EXPECT_TRUE(simDmr_HearsAt(6000));
+        EXPECT_EQ(simPanel_Text(), "Call from / 101 / End");
+        simDmr_Talk(7500, 9000);
+    };
+    const auto answersHimAlone = [] {
+        EXPECT_TRUE(simDmr_HearsAt(3500));
+        sim_RunUntil(4500);
+        SimController().ask("d7102", 50);
+        simDmr_Talk(5000, 7000);
+        EXPECT_TRUE(simDmr_HearsAt(8500));
+    };
+    const auto isLeftAlone = [] {
+        EXPECT_TRUE(simDmr_HearsAt(3500));
+        EXPECT_FALSE(simDmr_HearsAt(6000));
+        EXPECT_FALSE(simDmr_HearsAt(8500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talksToTheGroup, isUnit(102)),
+               simDmr_Radio(SIM_DMR_DIRECT, answersHimAlone, isUnit(101)),
+               simDmr_Radio(SIM_DMR_DIRECT, isLeftAlone)});
+}
+
 TEST(DmrCalls, ATextAmidTheCallOfOthersWaitsForItsEnd) {
     for (const uint32_t writesMs : {4000, 6000}) {  // somebody talks; in the hang time
         SCOPED_TRACE(writesMs);

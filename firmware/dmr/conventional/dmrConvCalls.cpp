@@ -173,8 +173,9 @@ bool followOurCall(const Heard& heard) {
     if (beginsEmergency(heard)) return false;
     const bool isSame = hasSameDestination(heard) && heard.source == call.source;
     const bool isNewTalker = heard.group && hasSameDestination(heard) && !isSame;
-    const bool isReply =
-        !heard.group && heard.source == call.destination && heard.destination == call.source;
+    // A unit may have the number of the group.
+    const bool isReply = !call.group && !heard.group && heard.source == call.destination &&
+                         heard.destination == call.source;
     if (!isSame && !isNewTalker && !isReply) return false;
     // The user has left it, and hears of the next over anew.
     const bool goesOn = self.state == OURS && heard.source == self.talker;
