@@ -1307,6 +1307,22 @@ TEST(DmrSiteCalls, ACallComesInWhileTheRadioWaitsForItsOwn) {
                  }});
 }
 
+TEST(DmrSiteCalls, WhoeverCallsAUnitWithItsGroupsNumberIsntTakenIntoTheGroupsCall) {
+    SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer queue");
+                     simDmr_At(0.1);
+                     radio.dial("101");
+                     simDmr_At(1);
+                     site.type("call 101");
+                     EXPECT_EQ(simDmr_WhereAt(3), "5/1 sets up");
+                     EXPECT_TRUE(simDmr_Printed(site, {"2001 to 101, call", "2000 to 101 on"}));
+                     hangUp(radio, 3);
+                     site.type("clear");
+                     simDmr_At(5);
+                 }});
+}
+
 TEST(DmrSiteCalls, WhoeverWasCalledRingsNoLongerOnceTheCallerIsCalledHimself) {
     SimSite site("dmr");
     const auto busy = [](TrunkedRadio& radio) {

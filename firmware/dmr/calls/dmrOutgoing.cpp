@@ -43,6 +43,10 @@ bool isCall() {
     return request().serviceKind <= DMR_SERVICE_GROUP_DATA ||
            request().serviceKind == DMR_SERVICE_CANCEL;
 }
+bool isGroupCall() {
+    return request().serviceKind == DMR_SERVICE_GROUP_VOICE ||
+           request().serviceKind == DMR_SERVICE_GROUP_DATA;
+}
 
 // --- The end
 
@@ -358,8 +362,10 @@ bool answerService(const DmrAhoy& ahoy) {
 
 // --- Grants
 
+// Units and groups may have the same numbers.
 bool isWanted(const DmrGrant& grant) {
-    return grant.target == request().target && dmrReq_IsChannelUsable(grant);
+    return grant.target == request().target && grant.isGroupCall == isGroupCall() &&
+           dmrReq_IsChannelUsable(grant);
 }
 
 bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
@@ -437,9 +443,7 @@ bool dmrOutgoing_AsksForData() {
 }
 
 bool dmrOutgoing_IsGroupTarget(uint32_t group) {
-    const uint8_t kind = request().serviceKind;
-    return self.isUnderWay && request().target == group &&
-           (kind == DMR_SERVICE_GROUP_VOICE || kind == DMR_SERVICE_GROUP_DATA);
+    return self.isUnderWay && request().target == group && isGroupCall();
 }
 
 // What the former site has taken is asked for again, but for a message, which may have arrived.
