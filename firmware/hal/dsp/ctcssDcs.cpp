@@ -215,6 +215,9 @@ void subSig_DecoderConfigure(const SubSigConfig& config) {
 
 void subSig_DecoderConfigureFromChannel(const SubSigChannel& channel) {
     const SubSigForce& force = channel.force;
+    // It may still run for a carrier that has ended, and must not listen for that tone here.
+    const Codec* former = decoderCodec();
+    if (self.running && former != nullptr) former->routesOff();
     self.running = false;
     self.override = OVERRIDE_NONE;
     if (force.always) {

@@ -89,6 +89,17 @@ TEST_F(SubSig, OpensTheSquelchForItsOwnSignalOnly) {
     }
 }
 
+TEST_F(SubSig, TheToneOfTheChannelBeforeOpensNothing) {
+    audioRoute_SelectReceive();
+    for (const SubSigConfig& config : {tone, code}) {  // the first one still runs
+        subSig_DecoderConfigureFromChannel({.receive = config});
+        subSig_DecoderStart();
+    }
+    Hear(SUB_AUDIBLE_NONE, 0);
+    Hear(SUB_AUDIBLE_TONE, tone.tone);
+    EXPECT_FALSE(subSig_SquelchOpen());
+}
+
 TEST_F(SubSig, ForcedResultsStandBeforeRealOnes) {
     const struct {
         SubSigForce force;
