@@ -271,6 +271,29 @@ TEST(Selcall, IsNotAnsweredByWhoeverAnswersSomebodyElse) {
         [](Personality& pages) { answerCalls(pages); });
 }
 
+// The radio's own answer is lost where its caller talks at once.
+TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
+    const auto talk = [] { buttons_Talk(true); };
+    const auto letGo = [] { buttons_Talk(false); };
+    const auto answers = [](Personality& pages) {
+        answerCalls(pages);
+        pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
+        pages.set(profile_retries, CALLS_PROFILE, 0, 1);
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 1800, {"", CALLED, OVERHEARD}},
+            {{{talk}}, 2000, {"p07", "", "r00030FF12346-12346"}},
+            {{{letGo}, {talk}}, 6000, {"p08", "p07 p00"}},
+            {{{speakerIs(true)}, {letGo}}, 500, {"", "p08"}},
+            {{{talk}}, 500, {"p07"}},
+            {{{letGo}}, 5000, {"p08"}},
+        },
+        answers);
+}
+
 TEST(Selcall, IsAnsweredAlsoWhereOnlyTheCallersLastDigitsAreSent) {
     const auto answers = [](Personality& pages) {
         answerCalls(pages, {3, 4, 6});

@@ -41,17 +41,13 @@ constinit struct {
 CallSession& session() { return *callSess_Current(SESSION_LOCAL); }
 CallService& serviceOf(void* data) { return *static_cast<CallService*>(data); }
 
-bool leadsToConversation() {
-    const CallClass callClass = session().request.callClass;
-    return callClass != CALL_CLASS_SERVICE && callClass != CALL_CLASS_MESSAGE;
-}
 bool beginsWithAnswer() {
     const CallRequestRecord& request = session().request;
     return request.callClass == CALL_CLASS_CONVERSATION &&
            dbGet_ProfileOf(request.channel, profile_opensWhenAnswered, 1) != 0;
 }
 // A conversation tells its end later. What hasn't become one must be over for the user at once.
-bool talksUnanswered() { return leadsToConversation() && !beginsWithAnswer(); }
+bool talksUnanswered() { return reqCall_LeadsToConversation() && !beginsWithAnswer(); }
 
 void tell(JobResult result) {
     pers_PostResultNoticeFrom(session().request.client.requester, {.result = result});
@@ -180,6 +176,11 @@ void reqCall_StartService(CallSession* started) {
                       serviceHandlers);
 }
 
+bool reqCall_LeadsToConversation() {
+    const CallClass callClass = session().request.callClass;
+    return callClass != CALL_CLASS_SERVICE && callClass != CALL_CLASS_MESSAGE;
+}
+
 const CallSession* reqCall_Newest() {
     return self.waiting ? self.waiting : callSess_Current(SESSION_LOCAL);
 }
@@ -209,7 +210,7 @@ void reqCall_OnDone(const CallAnswer* answer) {
     const CallRequestRecord& request = session().request;
     if (answer) callPres_PostSlotNotice(request.client.requester, *answer);
     if (beginsWithAnswer()) callFlag_Set(true);
-    if (!leadsToConversation() || request.callClass == CALL_CLASS_CLOSING) {
+    if (!reqCall_LeadsToConversation() || request.callClass == CALL_CLASS_CLOSING) {
         tellOver(CALL_IS_OVER);
     } else if (!dbGet_IsDmrChannel(request.channel)) {
         tell(IN_CONVERSATION);

@@ -2,14 +2,18 @@
 
 #include "pers/calls/localCall.h"
 #include "pers/calls/txSequence.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/core/serialReports.h"
 #include "pers/talk/monitorLevel.h"
+#include "platform/osClock.h"
 #include "settings/profiles.h"
 
 namespace {
 
 constexpr TxSequenceEvents events{PERS_REQUEST_ACTIVE, PERS_REQUEST_REFUSED, PERS_REQUEST_FINISHED,
                                   PERS_REQUEST_RELEASED};
+
+constexpr uint32_t LONGEST_PAUSE_MS = 5000;  // in a conversation
 
 constinit struct {
     SignallingItem item;
@@ -19,6 +23,8 @@ constinit struct {
     bool wantsAnswer;
     uint32_t answerMs;
     uint32_t mostRepeats;
+    uint64_t sentMs;
+    bool isConversation;  // the user has talked to whomever he has heard since
 } self{};
 
 bool goesOutAnyway(SignallingItemKind itemKind) {
@@ -28,7 +34,16 @@ bool goesOutAnyway(SignallingItemKind itemKind) {
 
 void transmit();
 
+// With the monitor on something is always heard.
+bool doesAnybodyTalk() {
+    return pers_IsChannelBusy() || (chanLevel_IsBlocked() && !chanLevel_IsHeld());
+}
+
+// The called radio's own answer may be lost, or drowned by whoever talks at once: its user answers
+// all the same. While anybody talks the call is neither over nor repeated.
 void onNoAnswer() {
+    if (doesAnybodyTalk()) return txSeq_Wait(LONGEST_PAUSE_MS, onNoAnswer);
+    if (self.isConversation && reqCall_LeadsToConversation()) return txSeq_Succeed();
     if (self.repeats >= self.mostRepeats) return txSeq_Fail(CALL_NO_ANSWER);
     self.repeats++;
     txSeq_ReleaseChannel([] { txSeq_TakeChannel(ACT_NO_TARGET, transmit); });
@@ -43,6 +58,7 @@ void onOffAir() {
 }
 
 void onSent() {
+    self.sentMs = osClock_Milliseconds();
     txSeq_ReleaseChannel(onOffAir);
     reqCall_Resume();
 }
@@ -74,5 +90,8 @@ bool reqTx_Abort() { return txSeq_Session() == SESSION_LOCAL && txSeq_Abort(); }
 bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
 void reqTx_OnAnswer(const CallAnswer& answer) {
     if (reqTx_IsWaitingAnswer()) txSeq_Succeed(&answer);
+}
+void reqTx_OnTalkKey() {
+    self.isConversation |= reqTx_IsWaitingAnswer() && chanLevel_HeardMs() > self.sentMs;
 }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }

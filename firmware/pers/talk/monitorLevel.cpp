@@ -345,6 +345,7 @@ uint32_t chanLevel_GetLevel() { return self.level; }
 bool chanLevel_IsTimed() { return isTimed(self.state); }
 bool chanLevel_IsHeld() { return self.state == STATE_HELD || self.state == STATE_HELD_BY_PROFILE; }
 bool chanLevel_IsBlocked() { return self.hearing == HEARING_ON; }
+uint64_t chanLevel_HeardMs() { return self.heardMs; }
 
 void chanLevel_Report() { pers_PostFor(REQUESTER_UI, MonitorLevelNotice{.level = self.level}); }
 

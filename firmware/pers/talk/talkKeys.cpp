@@ -13,6 +13,7 @@
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/calls/requestTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
@@ -189,6 +190,7 @@ void open(Key& key) {
     }
     key.state = KEY_TRANSMITS;
     if (self.emergency) emergRepeat_OnTalkKey();
+    reqTx_OnTalkKey();
     linkMachine_Submit({.key = key.index,
                         .priority = setting(key, transmitKey_priority),
                         .emergency = self.emergency,
