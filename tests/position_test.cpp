@@ -723,11 +723,6 @@ TEST(Position, AGroupThatADispatcherTellsHowOftenToReportIsHeard) {
 }
 
 TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
-    const auto withLocations = [](Personality& pages) {
-        allowLocations(pages);
-        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-    };
     const auto dispatcher = [] {
         constexpr size_t REASON_AT = 28;
         LocationPort port;
@@ -743,8 +738,16 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
         sim_RunUntil(12'000);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
-               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+    for (const bool byKeyAlone : {false, true}) {
+        SCOPED_TRACE(byKeyAlone);
+        const auto withLocations = [byKeyAlone](Personality& pages) {
+            allowLocations(pages);
+            if (!byKeyAlone) pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+            pages.set(reportTriggers_emergency, 0, 0, 1);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+                   simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+    }
 }
 
 void ownFrames(Personality& pages) {

@@ -18,7 +18,7 @@
 #include "settings/calls.h"
 #include "settings/position.h"
 #include "settings/radio.h"
-#include "storage/config/paramDb.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -531,10 +531,8 @@ void locRep_AwaitLastReport(void (*sent)()) {
 }
 
 bool locRep_ReadProfile(LocationProfile* profile, uint8_t key, bool whole, bool withPowerFlags) {
-    const uint16_t count = paramDb_RecordCount(table_reportTriggers);
-    uint16_t record = 0;
-    while (record < count && paramDb_ReadField(reportTriggers_key, record) != key) record++;
-    if (record == count) return false;
+    const uint16_t record = dbGet_FindReportTriggers(key);
+    if (record == PARAM_NO_RECORD) return false;
     profile->flag5 = paramDb_ReadField(reportTriggers_indicator, record);
     if (whole) {
         readTriggers(profile, record);

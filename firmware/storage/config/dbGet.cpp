@@ -5,6 +5,7 @@
 
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/sysErr.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/links.h"
@@ -391,9 +392,19 @@ uint8_t dbGet_LocationParameter(uint16_t profile) {
     return paramDb_ReadField(profile_locationParameter, profile);
 }
 
+uint16_t dbGet_FindReportTriggers(uint8_t key) {
+    const uint16_t count = paramDb_RecordCount(table_reportTriggers);
+    for (uint16_t record = 0; record < count; record++) {
+        if (paramDb_ReadField(reportTriggers_key, record) == key) return record;
+    }
+    return PARAM_NO_RECORD;
+}
+
 uint16_t dbGet_ReportTriggers(uint16_t profile) {
-    if (dbGet_LocationParameter(profile) == 0) return PARAM_NO_RECORD;
-    return paramDb_ReadField(profile_reportTriggers, profile);
+    const uint8_t key = dbGet_LocationParameter(profile);
+    if (key == 0) return PARAM_NO_RECORD;
+    const uint16_t record = paramDb_ReadField(profile_reportTriggers, profile);
+    return record != PARAM_NO_RECORD ? record : dbGet_FindReportTriggers(key);
 }
 
 uint16_t dbGet_CallSettings(uint16_t profile, uint32_t callType) {

@@ -110,6 +110,7 @@ bool dbGet_IsDmrProfile(uint16_t profile);
 uint16_t dbGet_Signalling(uint16_t profile);
 uint16_t dbGet_ContactListOfProfile(uint16_t profile);
 uint8_t dbGet_LocationParameter(uint16_t profile);  // the location parameter, 0 without the channel
+uint16_t dbGet_FindReportTriggers(uint8_t key);     // the record; PARAM_NO_RECORD: there is none
 uint16_t dbGet_ReportTriggers(uint16_t profile);  // PARAM_NO_RECORD: no reports, or no such channel
 uint16_t dbGet_CallSettings(uint16_t profile, uint32_t callType);  // a record of callSettings
 
