@@ -16,7 +16,9 @@ bool init(size_t count, const Value* x, const Value* y, LerpPoint<Value>* rows) 
         const float slope = width > 0 ? height / width : 0;  // two points at one place: a step
         rows[i] = {x[i], y[i], slope, static_cast<float>(y[i]) - static_cast<float>(x[i]) * slope};
     }
-    rows[count - 1] = {x[count - 1], y[count - 1], rows[count - 2].slope, rows[count - 2].offset};
+    const bool endsWithStep = x[count - 1] == x[count - 2];
+    rows[count - 1] = {x[count - 1], y[count - 1], rows[count - 2].slope,
+                       endsWithStep ? static_cast<float>(y[count - 1]) : rows[count - 2].offset};
     return true;
 }
 

@@ -43,6 +43,9 @@ TEST(LerpTable, TwoPointsAtOnePlaceAreAStep) {
     ASSERT_TRUE(baseLib_LerpTableInit(4, x, y, rows));
     EXPECT_EQ(baseLib_LerpTableEval(9, 4, rows), 9u);
     EXPECT_EQ(baseLib_LerpTableEval(11, 4, rows), 51u);
+    ASSERT_TRUE(baseLib_LerpTableInit(3, x, y, rows));  // also at the end
+    EXPECT_EQ(baseLib_LerpTableEval(9, 3, rows), 9u);
+    EXPECT_EQ(baseLib_LerpTableEval(11, 3, rows), 50u);
 }
 
 TEST(MovingAverage, BeginsWithAFullWindow) {
