@@ -47,6 +47,21 @@ std::string rowsOfMenu() {
 
 }  // namespace
 
+TEST(Screens, NamesThatDifferOnlyAtTheirEndAreToldApartInAList) {
+    Personality pages = pages_Default();
+    const auto& entries = pages.records[table_channelEntry];
+    pages.set(listItem_name, entries[1].fields[3][0], "Fire brigade Harbour 1");
+    pages.set(listItem_name, entries[2].fields[3][0], "Fire brigade Harbour 2");
+    user_WithRadio(
+        [] {
+            user_Waits(2000);
+            EXPECT_EQ(user_Chooses("Channels"),
+                      "Channels / [Fire brig..arbour 1] / Fire brig..Harbour 2 / CTCSS / DCS / "
+                      "Back  Select");
+        },
+        pages);
+}
+
 TEST(Screens, NamesAreWholeInAnyAlphabet) {
     constexpr size_t LONGEST_AT_PORT = 19;
     Personality pages = pages_Default();

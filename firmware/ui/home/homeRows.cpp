@@ -43,7 +43,7 @@ bool holds(const RowBuffer& buffer, const char* text) {
                        [=](const char* row) { return strcmp(row, text) == 0; });
 }
 
-// What doesn't fit ends in dots.
+// What doesn't fit ends in dots, but for a name that has one line: of that the middle goes.
 Block wrap(const RowBuffer& buffer, int width, size_t mostLines) {
     Block block{.font = FONT_TEXT};
     mostLines = std::min(mostLines, MOST_LINES);
@@ -52,8 +52,10 @@ Block wrap(const RowBuffer& buffer, int width, size_t mostLines) {
         char all[MOST_LINES][POPUP_LINE_SIZE];
         const size_t lines = text_WrapLines(buffer.rows[i], FONT_TEXT, FONT_TEXT, width, all).lines;
         const size_t taken = std::min(lines, room.size());
+        const bool isName = mostLines == 1 && !strchr(buffer.rows[i], '\n');
         memcpy(room.data(), all, taken * POPUP_LINE_SIZE);
-        if (lines > taken) baseLib_StrlcatUtf8(room.back(), "..", POPUP_LINE_SIZE);
+        if (isName) baseLib_StrlcpyUtf8(room.back(), buffer.rows[i], POPUP_LINE_SIZE);
+        if (lines > taken && !isName) baseLib_StrlcatUtf8(room.back(), "..", POPUP_LINE_SIZE);
         block.count += taken;
     }
     return block;

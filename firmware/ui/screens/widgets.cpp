@@ -72,12 +72,19 @@ PwRect widget_RowArea(const PwWindow* window) {
                    window->rect.height - top - widget_SoftKeyBarHeight());
 }
 
+// Names of one fleet often differ only at their end, so it is their middle that goes.
 void widget_DrawFitted(const PwGc& gc, int x, int y, int width, const char* text) {
     if (disp_MeasureText(gc, text) <= width) return draw_Text(gc, x, y, text);
+    const int room = width - disp_MeasureText(gc, DOTS);
+    const auto isWithinLetter = [](char byte) { return (byte & 0xC0) == 0x80; };  // of UTF-8
+    const char* end = text;
+    while (isWithinLetter(*end) || disp_MeasureText(gc, end) > room / 2) end++;
+
     char cut[UI_TEXT_SIZE + sizeof DOTS];
-    const size_t bytes = disp_FitChars(gc.font, width - disp_MeasureText(gc, DOTS), text);
+    const size_t bytes = disp_FitChars(gc.font, room - disp_MeasureText(gc, end), text);
     baseLib_StrlcpyUtf8(cut, text, std::min(bytes + 1, UI_TEXT_SIZE));
-    strcat(cut, DOTS);
+    baseLib_StrlcatUtf8(cut, DOTS, sizeof cut);
+    baseLib_StrlcatUtf8(cut, end, sizeof cut);
     draw_Text(gc, x, y, cut);
 }
 
