@@ -69,6 +69,20 @@ struct Shown {
 
 }  // namespace
 
+// The display names the group, and the key called the last talker alone.
+TEST(DmrCalls, AGroupThatHasCalledIsAnsweredByPttAlone) {
+    const auto talks = [] { simDmr_Talk(3000, 5000); };
+    const auto listens = [] {
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simPanel_Text(), "Called by / Group 101 / Clear");
+    };
+    const auto awaitsAnswers = [](Personality& pages) {
+        pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks),
+               simDmr_Radio(SIM_DMR_DIRECT, listens, awaitsAnswers)});
+}
+
 TEST(DmrCalls, AGroupCallIsShownUntilItsHangTimeIsOver) {
     const SimSite repeater("repeater");
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {

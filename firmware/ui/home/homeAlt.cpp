@@ -417,9 +417,11 @@ void homeAlt_RowsCallInfo() {
 void homeAlt_RowsCallInfo2() {
     homeAlt_RowsCallInfo();
     const UiCallRecord& call = uiState_Call();
-    const bool isIndividual = uiMode_Is0() || !(call.flags & CALL_FLAG_GROUP);
+    // The key would call the last talker alone where the display names his group.
+    const bool namesUnit =
+        !(call.flags & CALL_FLAG_GROUP) || (uiMode_Is0() && uiState_CallIsGroupKind());
     // The user may have left the channel of a selective call, whose caller has no DMR unit.
-    if (isIndividual && call.callClass == CALL_BY_DMR && uiState_UnitAlertFlag())
+    if (namesUnit && call.callClass == CALL_BY_DMR && uiState_UnitAlertFlag())
         widget_SetLabelB(LABEL_CALL);
 }
 
