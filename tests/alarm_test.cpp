@@ -21,10 +21,13 @@
 #include "sim/board/rtcChip.h"
 #include "sim/board/switchOnDate.h"
 #include "sim/cpu/runEnd.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {
@@ -198,6 +201,54 @@ TEST(Alarm, WhoeverCallsForHelpHimselfEndsNoSilentOneThatHeDoesntKnowOf) {
             }
         }));
     }
+}
+
+// He doesn't know that his radio has called, and would not find out why it is mute.
+TEST(Alarm, WhoeverComesToAmidASilentCallOfHisRadioMayTalkAndIsWatchedOverAgain) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        lie();
+        sim_RunFor(32'000);
+        EXPECT_TRUE(pers_AreBothFlagsSet());
+        EXPECT_FALSE(transmits());
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        EXPECT_TRUE(transmits());
+        buttons_Talk(false);
+        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+        const auto runsAfter = [](bool runs, uint32_t ms) {
+            for (uint32_t at = 0; at < ms && pers_AreBothFlagsSet() != runs; at += 100)
+                sim_RunFor(100);
+            return pers_AreBothFlagsSet() == runs;
+        };
+        EXPECT_TRUE(runsAfter(false, 90'000));
+        EXPECT_TRUE(runsAfter(true, 30'000)) << "he lies again";
+    }));
+}
+
+// The battery may lose contact as he falls.
+TEST(Alarm, WhoeverComesToMayTalkAlsoWhereHisRadioHasRestartedAmidItsSilentCall) {
+    const auto worker = [] {
+        constexpr uint32_t FALLS_MS = 3000, LOSES_POWER_MS = 25'000;
+        if (fleetUser_NowMs() < LOSES_POWER_MS) {
+            sim_RunUntil(FALLS_MS);
+            lie();
+            sim_RunUntil(LOSES_POWER_MS);
+            EXPECT_TRUE(transmits());
+            panel_Do("cut");
+        }
+        sim_RunFor(15'000);
+        EXPECT_FALSE(transmits());
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        EXPECT_TRUE(transmits());
+    };
+    const auto watches = [](Personality& pages) {
+        pages = watching(MAN_DOWN_MACHINES_TILT);
+        pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
+    };
+    sim_Fleet({{[=] { eachStart_Run(worker); }, watches}});
 }
 
 TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {

@@ -24,6 +24,7 @@
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/bluetoothMessages.h"
@@ -304,7 +305,9 @@ bool sysman_IsInEmergency() {
 
 EmergencyRequestCode sysman_EmergencyWanted() {
     const EmergencyRequestCode onChannel = emergency_Wanted();
-    return onChannel == EMERGENCY_CANCEL ? emerg_Wanted() : onChannel;
+    const EmergencyRequestCode wanted = onChannel == EMERGENCY_CANCEL ? emerg_Wanted() : onChannel;
+    const bool isUnknown = wanted == EMERGENCY_START_SILENT && alarmMon_HasCalledSilently();
+    return isUnknown ? EMERGENCY_SILENT : wanted;
 }
 
 void sysman_LoadReportFlag() {

@@ -10,8 +10,10 @@ void sysman_OnCommonMessage(const TaskMessageBody& body);
 // An error report waits to be fetched.
 void sysman_LoadReportFlag();
 bool sysman_IsReportPending();
-bool sysman_IsInEmergency();                    // on whichever system
-EmergencyRequestCode sysman_EmergencyWanted();  // and nobody has ended it; none: a cancel
+bool sysman_IsInEmergency();  // on whichever system
+// Nobody has ended it; none: a cancel. EMERGENCY_SILENT: man-down has called, and its user doesn't
+// know of it.
+EmergencyRequestCode sysman_EmergencyWanted();
 void sysman_MarkModeEntered();  // from now on the first report moves the radio to its start channel
 
 void sysman_SendCpSetting(AudioSource source, bool on);  // silences a source of audio, or not

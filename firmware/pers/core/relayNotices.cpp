@@ -110,7 +110,9 @@ void restoreStartState() {
     if (radioSvc_ReadStunKillState(&disabled)) {
         return pers_PostFor(REQUESTER_UI, StunKillRestored{.state = disabled});
     }
-    if (inFn_HoldIsActive()) pers_PostFor({3, 0}, EmergencyRequest{.code = inFn_HoldState()});
+    if (!inFn_HoldIsActive()) return;
+    if (inFn_HoldState() == EMERGENCY_SILENT) alarmMon_GoOnSilently();
+    pers_PostFor({3, 0}, EmergencyRequest{.code = inFn_HoldState()});
 }
 
 void onModeHandlerReady(const ModeHandlerReady& notice) {

@@ -469,6 +469,7 @@ bool alarmMon_IsAlarming() {
 
 bool alarmMon_HasCalledForHelp() { return self.hasCalled; }
 bool alarmMon_HasCalledSilently() { return self.hasCalled && self.isSecret; }
+void alarmMon_GoOnSilently() { self.hasCalled = self.isSecret = true; }
 
 void alarmMon_OnSensor(MotionState state) {
     if (state == MOTION_UNKNOWN) return;

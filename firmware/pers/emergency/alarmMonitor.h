@@ -14,6 +14,7 @@ bool alarmMon_IsAlarming();        // it warns its user, or calls for help
 bool alarmMon_HasCalledForHelp();  // the emergency is its own, not its user's
 // He doesn't know of it: whoever asks for an emergency then calls for help, and doesn't end one.
 bool alarmMon_HasCalledSilently();
+void alarmMon_GoOnSilently();  // behind a restart
 
 void alarmMon_OnSensor(MotionState state);
 void alarmMon_OnSignOfLife();

@@ -81,6 +81,7 @@ constinit struct {
 bool isIn(State state) { return self.machine.state == state; }
 bool isEnding() { return isIn(ENDS) || isIn(EXITS); }
 bool isSilent() { return self.record.emergencyKind == EMERGENCY_KIND_SILENT; }
+bool isSecret() { return isSilent() && !alarmMon_HasCalledSilently(); }
 bool restarts() { return emergency_Setting(emergency_restarts, emergency_silentRestarts); }
 void stepIf(bool condition, EmergencyEvent event) {
     emergency_Step(condition ? event : EMERGENCY_EV_END);
@@ -199,7 +200,7 @@ constexpr MachineAction entered[STATES] = {
     fail,                                            // FAILED
     call,                                            // CALLS
     [] { emergRepeat_End(true); },                   // CALLS_END
-    [] { stepIf(isSilent(), EMERGENCY_EV_STAY); },   // DONE
+    [] { stepIf(isSecret(), EMERGENCY_EV_STAY); },   // DONE
     emergencyCycle_Start,                            // CYCLES
     emergencyCycle_Close,                            // CYCLES_END
     [] { stepIf(restarts(), EMERGENCY_EV_STAY); },   // RESET
@@ -425,6 +426,7 @@ bool emergency_HandleMessage(const TaskMessageBody& body) { return osMsg_Dispatc
 // --- For its other modules
 
 EmergencyRecord& emergency_Record() { return self.record; }
+bool emergency_IsSecret() { return isSecret(); }
 
 uint32_t emergency_Setting(ParamField field) {
     const uint16_t settings = self.record.settings;

@@ -186,7 +186,7 @@ void emergencyChannel_Apply(ChannelEntry channel) {
     if (emergency_Setting(emergency_quiet, emergency_silentQuiet)) {
         sysman_SendCpSetting(AUDIO_EMERGENCY_SILENCE, true);
     }
-    linkSlot_BlockForEmergency(!isShown);
+    linkSlot_BlockForEmergency(emergency_IsSecret());
     sysman_SerialReports().setCallHold(emergency_Setting(emergency_mayChangeChannel));
 }
 

@@ -72,8 +72,7 @@ bool hasCyclesLeft() {
 // Where the radio has gone to another channel for this, it goes back at the end, and whoever
 // answers then talks to nobody.
 bool leavesChannel() {
-    return emergency_GetKind() == EMERGENCY_KIND_SHOWN &&
-           emergency_Record().channel != pers_GetLastUserTarget();
+    return !emergency_IsSecret() && emergency_Record().channel != pers_GetLastUserTarget();
 }
 
 void tell(EmergencyNoticeCode code) {

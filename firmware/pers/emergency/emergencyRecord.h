@@ -18,6 +18,9 @@ struct EmergencyRecord {
 };
 EmergencyRecord& emergency_Record();
 
+// Its user has called silently: nobody else may notice, and he knows how to end it.
+bool emergency_IsSecret();
+
 // Zero while it has no channel. Some settings exist for each kind.
 uint32_t emergency_Setting(ParamField field);
 uint32_t emergency_Setting(ParamField ofShown, ParamField ofSilent);
