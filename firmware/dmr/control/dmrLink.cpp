@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "dmr/calls/dmrCall.h"
 #include "dmr/calls/dmrIdleData.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/control/dmrBcast.h"
@@ -167,6 +168,8 @@ void onEvent(const DmrChannelReport& report) {
         onSignal(report.signal);
     } else if (code == DMR_CTL_BURST || code == DMR_CTL_BAD_BURST) {
         errcheck_OnFrame(code == DMR_CTL_BAD_BURST);
+        // The site's answer to a call may be lost, and no site repeats a grant for long.
+        if (code == DMR_CTL_BURST && hunt_HasJustFaded()) dmrCall_OnSiteAgain();
         hunt_RecordFrame(code == DMR_CTL_BURST);
     } else if (code != DMR_CTL_OTHER) {
         if (code <= DMR_CTL_NO_SYNC) self.state = code;

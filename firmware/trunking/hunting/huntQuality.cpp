@@ -200,6 +200,9 @@ void hunt_RecordFrame(bool ok) { hunt_RunInCp<countFrame>(ok, FRAME_DUE_MS); }
 void hunt_RestartFrameTimer() { hunt_RunInCp<expectFrameIn>(0); }
 void hunt_StartFrameTimer() { hunt_RunInCp<expectFrameIn>(FRAME_DUE_MS); }
 
+// The first of them is missed only as the second one is due.
+bool hunt_HasJustFaded() { return (self.badFrames & 3) == 3; }
+
 uint16_t hunt_GetErrorRate() {
     if (self.frames < FRAMES) return HUNT_NO_FIGURE;
     return BEST_FIGURE * (FRAMES - std::popcount(self.badFrames)) / FRAMES;

@@ -29,6 +29,7 @@ void hunt_StopErrorRate();
 void hunt_RecordFrame(bool ok);
 void hunt_RestartFrameTimer();  // none is expected for now
 void hunt_StartFrameTimer();
+bool hunt_HasJustFaded();      // the last three frames or more are lost
 uint16_t hunt_GetErrorRate();  // 10000: none was bad
 
 // --- The last 32 of two figures of DMR, each up to 10000
