@@ -955,6 +955,25 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
     }
 }
 
+// It is up amid the second turn of him in need.
+TEST(TrunkedEmergencies, AreNotEndedByTheTimeForACallOfWhomTheyReach) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto colleague = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(46'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+            sim_RunUntil(48'000);
+        };
+        sim_TrunkedFleet(at.system, {colleague, needsHelp(8000, 47'000)}, [&](Personality& pages) {
+            pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
+            pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+            pages.set(numbering_emergencySeconds, at.system, 0, 30);
+        });
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardAgainByAColleagueWhoseTimeForACallIsUp) {
     for (const Sites& at : sites) {
         const SimSite site(at.site);

@@ -162,12 +162,13 @@ uint16_t limitOfCall() {
         const uint16_t configured = tcfg_Read(trunkEmergency_longestCall);
         return configured != 0 ? configured : LONGEST_EMERGENCY_SECONDS;
     }
-    // The caller's time ends it for all. A member who left by himself would be deaf to the others.
-    if (isGroupSpeech() && tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN) return 0;
     const CallDisplayState& display = self.display;
-    if (trunkCall_KindOf(display.displayFlags) == TRUNK_KIND_EMERGENCY) {
-        return self.limits.limitEmergency;
-    }
+    const bool isEmergency = trunkCall_KindOf(display.displayFlags) == TRUNK_KIND_EMERGENCY;
+    // The caller's time ends it for all. A member who left by himself would be deaf to the others,
+    // and whoever needs help waits for an answer.
+    const bool isCallers = isGroupSpeech() || isEmergency;
+    if (isCallers && tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN) return 0;
+    if (isEmergency) return self.limits.limitEmergency;
     if (display.displayFlags & TRUNK_CALL_OPTION) return self.limits.limitOption;
     return isWithTelephone() ? self.limits.limitDigits : self.limits.limitAddress;
 }
