@@ -291,6 +291,30 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     EXPECT_EQ(simDmr_Count(air, "radio 2"), 0u) << air;
 }
 
+// They are soon over, and he who holds the key needn't press it again.
+TEST(DmrSpeech, PoliteRadioTalksBehindTheDataOfAnother) {
+    constexpr uint32_t WRITES_MS = 3000, LONGEST_WAIT_MS = 1200, ENDS_MS = 12'000;
+    for (uint32_t behindMs = 200; behindMs <= 700; behindMs += 100) {
+        SCOPED_TRACE(behindMs);
+        const uint32_t talksMs = WRITES_MS + behindMs;
+        const auto writes = [] {
+            sim_RunUntil(WRITES_MS);
+            simDmr_SendText(SIM_DMR_DIRECT, 2003, "Hello");
+            sim_RunUntil(ENDS_MS);
+        };
+        const auto talks = [=] { simDmr_Talk(talksMs, talksMs + 3000); };
+        const auto listens = [=] {
+            EXPECT_TRUE(simDmr_HearsAt(talksMs + LONGEST_WAIT_MS));
+            sim_RunUntil(ENDS_MS);
+            EXPECT_EQ(simPanel_Text(), "Unit 2001 / Hello / Clear  Call log");
+        };
+        sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, writes),
+             simDmr_Radio(SIM_DMR_DIRECT, talks, changing(channel_busyLockout, SIM_DMR_DIRECT, 5)),
+             simDmr_Radio(SIM_DMR_DIRECT, listens)});
+    }
+}
+
 TEST(DmrSpeech, WhoHasTalkedOverAnotherHearsHisRest) {
     const auto interrupts = [] {
         simDmr_Talk(4000, 4500);

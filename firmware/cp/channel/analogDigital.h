@@ -32,6 +32,7 @@ struct DigitalChannelOps {
 
     void (*transmit)(const TransmitRequest& request, const SignallingItem& item);
     VetoAnswer (*mayTransmit)();
+    bool (*isSoonFree)();                       // what others send isn't speech
     void (*setDecidedHook)(void (*decided)());  // null: none
 
     DigitalActivity (*activity)();

@@ -17,7 +17,7 @@
 namespace {
 
 constexpr uint32_t DECODERS_LINGER_MS = 40;
-constexpr uint32_t LONGEST_CHECK_MS = 500;
+constexpr uint32_t LONGEST_CHECK_MS = 500, LONGEST_PACKET_MS = 1000;
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
 
@@ -271,9 +271,16 @@ bool waitsForFreeChannel(const VetoQuestion& question) {
 bool isTailOfSpeech(const VetoQuestion& question) {
     return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded());
 }
+// PTT waits for the end of somebody's position or status: its user would have to press again.
+bool isAmidPacket(const VetoQuestion& question) {
+    const bool isOfKey = question.txKind < TX_KIND_DATA;  // each of the three has its own kind
+    return !question.atOnce && isOfKey && convSig_Mode() == SIGNALLING_MODE_DMR &&
+           chanMode_DigitalOps()->isSoonFree();
+}
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
-    const bool waits = waitsForFreeChannel(question) || isTailOfSpeech(question);
+    const bool waits =
+        waitsForFreeChannel(question) || isTailOfSpeech(question) || isAmidPacket(question);
     return answer != VETO_NONE && waits ? VETO_LATER : answer;
 }
 
@@ -302,7 +309,7 @@ void wait(const VetoQuestion& question) {
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);
     }
-    osTimer_Start(self.checkTimer, LONGEST_CHECK_MS);
+    osTimer_Start(self.checkTimer, isAmidPacket(question) ? LONGEST_PACKET_MS : LONGEST_CHECK_MS);
 }
 
 void onWaitOver() {

@@ -393,6 +393,7 @@ constexpr DigitalChannelOps channelOps{
     .otherSelected = onOtherChannel,
     .transmit = dmrConv_ServiceRequest,
     .mayTransmit = mayTransmit,
+    .isSoonFree = dmrConv_IsSoonFree,
     .setDecidedHook = dmrConv_SetDecidedHook,
     .activity = dmrConv_Phase,
     .hasSignal = dmrConv_SignalAboveThreshold,

@@ -152,6 +152,11 @@ bool dmrConv_VoiceActivity() {
     return self.activity > DMR_ACTIVITY_IDLE && self.kind == DMR_KIND_VOICE;
 }
 
+bool dmrConv_IsSoonFree() {
+    return self.activity > DMR_ACTIVITY_IDLE && self.activity < DMR_ACTIVITY_REPORTED &&
+           self.kind != DMR_KIND_VOICE;
+}
+
 bool dmrConv_IsFreeForUs() {
     if (self.activity == DMR_ACTIVITY_OURS) return self.replyAllowed;
     return self.activity < DMR_ACTIVITY_OTHERS;
