@@ -83,6 +83,37 @@ TEST(DmrCalls, AGroupThatHasCalledIsAnsweredByPttAlone) {
                simDmr_Radio(SIM_DMR_DIRECT, listens, awaitsAnswers)});
 }
 
+// On the new channel PTT reached nobody who had called, nor did the call's key.
+TEST(DmrCalls, WhoeverHasCalledIsNotAnsweredOnAnotherChannel) {
+    constexpr struct {
+        const char* called;
+        const char* shown;
+    } cases[] = {
+        {"d80101", "DMR repeater / Digital / Zones  Menu"},
+        {"d72002", "Missed call / Unit 2001 / Clear  Call log"},
+    };
+    const auto awaitsAnswers = [](Personality& pages) {
+        pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
+    };
+    for (const auto& [called, shown] : cases) {
+        const auto calls = [=] {
+            SimController port;
+            sim_RunUntil(2000);
+            port.send(called);
+            simDmr_Talk(3000, 5000);
+        };
+        const auto drives = [=] {
+            sim_RunUntil(10'000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Called by / ")) << simPanel_Text();
+            panel_Do("line 34 1");
+            sim_RunFor(1000);
+            EXPECT_EQ(simPanel_Text(), shown);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
+                   simDmr_Radio(SIM_DMR_DIRECT, drives, awaitsAnswers)});
+    }
+}
+
 TEST(DmrCalls, AGroupCallIsShownUntilItsHangTimeIsOver) {
     const SimSite repeater("repeater");
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {

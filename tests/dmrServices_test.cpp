@@ -404,7 +404,7 @@ TEST(DmrServices, TheQuestionWhetherToTryAgainGivesWayToCallsAndChannels) {
         EXPECT_EQ(simPanel_Text(), "Not delivered / Cancel  Retry");
         port.send("g010001");
         sim_RunUntil(58'000);
-        EXPECT_EQ(simPanel_Text(), "Missed call / Base / Clear  Call log");
+        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
     };
     const auto colleague = [] {
         SimController port;

@@ -1769,6 +1769,29 @@ TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
     }
 }
 
+// His answers went out there, while the display went on with the call for help.
+TEST(Emergency, LeavesTheDisplayOfAColleagueWhoHasGoneToAnotherChannelByAButton) {
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6000);
+        port.send("f20");
+        sim_RunUntil(14'000);
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(10'000);
+        panel_Do("line 34 1");
+        sim_RunFor(1500);
+        EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
+        // A location zone may have led him away before he had looked.
+        sim_RunFor(61'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call log");
+    };
+    sim_Fleet({{victim}, {colleague}});
+}
+
 TEST(Emergency, NamesWhoeverTalksAmidItToAColleagueWhoHasAnsweredByAKey) {
     const auto victim = [] {
         SimController port;

@@ -38,6 +38,13 @@ void receiveText(const char* text) {
     recQueue_Add(item);
 }
 
+void receiveCallForHelp() {
+    InboxItem item{.itemKind = CALL_LOG_CALL, .stores = true, .flags = CALL_LOG_URGENT};
+    item.sender.name.set("Unit 7");
+    item.sender.number = 7;
+    recQueue_Add(item);
+}
+
 // The rows of the menu, once round.
 std::string rowsOfMenu() {
     std::string rows;
@@ -60,6 +67,27 @@ TEST(Screens, NamesThatDifferOnlyAtTheirEndAreToldApartInAList) {
                       "Back  Select");
         },
         pages);
+}
+
+TEST(Screens, AButtonForTheChannelShowsWhereItLeadsInPlaceOfAnUnreadText) {
+    user_WithRadio([] {
+        user_Waits(2000);
+        osMsg_Call<receiveText>(TASK_ID_PERS, "Hello");
+        EXPECT_EQ(user_Waits(1000), "Unit 7 / Hello / Clear  Call log");
+        EXPECT_EQ(user_Does("line 34 1"), "Repeater / Local / Zones  Menu");
+    });
+}
+
+// Nobody may have looked yet, as a location zone or a computer chose the channel.
+TEST(Screens, AMissedCallForHelpComesBackAMinuteAfterTheChannelHasChanged) {
+    user_WithRadio([] {
+        user_Waits(2000);
+        osMsg_Call<receiveCallForHelp>(TASK_ID_PERS);
+        const std::string shown = "Emergency call / Unit 7 / Clear  Call log";
+        EXPECT_EQ(user_Waits(200'000), shown);
+        EXPECT_EQ(user_Does("line 34 1"), "Repeater / Local / Zones  Menu");
+        EXPECT_EQ(user_Waits(61'000), shown);
+    });
 }
 
 TEST(Screens, NamesAreWholeInAnyAlphabet) {

@@ -573,7 +573,7 @@ TEST(Selcall, IsReturnedOnItsChannelWhereverItsUserIs) {
             ALL_TO_SELECTIVE,
             {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
             {{{}, {"g010001"}}, 500, {"", "p3A"}},
-            {{{"c"}, {presses("left"), presses(scans)}}, 3000, {"p3A"}},
+            {{{"c"}, {presses(scans)}}, 3000, {"p3A"}},
             {{{}, {presses("right right right")}},
              3000,
              {"r00000FF12346", "", "r00030FF12345-12346"}},
@@ -581,9 +581,9 @@ TEST(Selcall, IsReturnedOnItsChannelWhereverItsUserIs) {
     }
 }
 
-// There the caller has no unit.
+// There the caller has no unit. The call log returns it on its own channel.
 TEST(Selcall, IsNotReturnedOnADmrChannel) {
-    const auto looks = [] { EXPECT_EQ(simPanel_Text(), "Called by / 12345 / Clear"); };
+    const auto looks = [] { EXPECT_EQ(simPanel_Text(), "Missed call / 12345 / Clear  Call log"); };
     sim_PlayScript({
         ALL_TO_SELECTIVE,
         {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},

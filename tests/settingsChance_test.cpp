@@ -29,7 +29,7 @@
 namespace {
 
 constexpr unsigned UNITS = 3;
-constexpr uint32_t READY_MS = 6000, PLAYS_MS = 60'000, CALM_MS = 120'000, TURN_MS = 8000;
+constexpr uint32_t READY_MS = 6000, PLAYS_MS = 60'000, CALM_MS = 180'000, TURN_MS = 8000;
 
 // --- The settings
 
@@ -310,6 +310,7 @@ void calmDown(User& user) {
     user.scans(false);
     sim_RunFor(1000);
     goHome(user);
+    sim_RunFor(61'000);  // a call for help comes back a minute after its channel was left
     for (int i = 0; i < 12 && !simPanel_Text().ends_with("Zones  Menu"); i++) user.presses("left");
 }
 

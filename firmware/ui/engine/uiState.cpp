@@ -677,6 +677,7 @@ void uiState_SetUnread(bool unread) {
     self.unreadSinceMs = osClock_Milliseconds();
 }
 void uiState_HideUnread() { self.unreadShown = false; }
+void uiState_ShowUnread() { self.unreadShown = self.unread; }
 bool uiState_UnreadIsNew() {
     constexpr uint64_t GLANCE_MS = 1000;
     return self.unreadShown && osClock_Milliseconds() - self.unreadSinceMs < GLANCE_MS;

@@ -253,6 +253,7 @@ const CallLogSnapshot& uiState_CallLog();  // the last that has come
 bool uiState_HasUnread();                  // the user hasn't dismissed or opened it yet
 void uiState_SetUnread(bool unread);
 void uiState_HideUnread();      // it leaves the home screen; symbol and LED stay
+void uiState_ShowUnread();      // again, unless it has been read
 bool uiState_UnreadIsNew();     // nobody can have seen it yet
 bool uiState_ScrollOverride();  // the home screen shows that item, and the scroll keys move in the
                                 // log

@@ -21,6 +21,7 @@
 #include "ui/popups/popup.h"
 #include "ui/screens/menu.h"
 #include "ui/screens/screenTable.h"
+#include "ui/screens/widgets.h"
 
 namespace {
 
@@ -33,6 +34,7 @@ constinit struct {
     // The present call is that of an emergency, which it outlasts by a moment. No key has a meaning
     // for it.
     bool callsForHelp;
+    ChannelEntry channel = ENTRY_NONE;
 } self{};
 
 // --- What it shows
@@ -278,6 +280,29 @@ void onPresentation() {
     homeAlt_OnText(*uiState_LastTextMessage());
 }
 
+// What has come on another channel: PTT doesn't reach there. A call for help comes back in a
+// minute.
+void leaveNews() {
+    const bool isCall = self.content == CONTENT_CALL_INFO;
+    const bool isNews = self.content == CONTENT_UNREAD || self.content == CONTENT_TEXT;
+    if (!isCall && (!isNews || uiCfg_KeepsPopups())) return;
+    // A call for him alone stays as a missed one, which is returned on its channel.
+    const bool isForOthers = uiState_CallIsGroupKind() || (uiState_Call().flags & CALL_FLAG_GROUP);
+    if (isNews || isForOthers) uiState_HideUnread();
+    mmi_ForgetTexts();
+    widget_StartTimeout();
+}
+
+// A line at the connector, a computer or a place may have chosen the channel. The user must see
+// where he talks now. A scan tells of each channel on which it stands.
+void onChannelName(const ChannelName& name) {
+    if (!uiState_Scan().on) {
+        const ChannelEntry former = std::exchange(self.channel, name.entry);
+        if (former != ENTRY_NONE && former != name.entry) leaveNews();
+    }
+    mmi_ComposeHomeScreen();
+}
+
 void onTransmit() {
     if (self.content == CONTENT_EMERGENCY) mmi_ComposeHomeScreen();
 }
@@ -299,7 +324,7 @@ constexpr MsgRow messages[] = {
     on<TextResult::ID, msgEntry_OnLateResult>,
     on<ToneSendNotice::ID, homeAlt_OnMessage1C4C>,
     on<TransmitNotice::ID, onTransmit>,
-    on<ChannelName::ID, mmi_ComposeHomeScreen>,
+    on<ChannelName::ID, onChannelName>,
     on<ZoneName::ID, mmi_ComposeHomeScreen>,
     on<ScanResult::ID, mmi_ComposeHomeScreen>,
     on<ScanDetails::ID, mmi_ComposeHomeScreen>,
