@@ -28,6 +28,7 @@
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simGroups.h"
@@ -972,6 +973,23 @@ TEST(TrunkedEmergencies, AreNotEndedByTheTimeForACallOfWhomTheyReach) {
             pages.set(numbering_emergencySeconds, at.system, 0, 30);
         });
     }
+}
+
+// He heard nothing more of it until it was over.
+TEST(TrunkedEmergencies, KeepAColleagueWhoKnocksAgainstSelectorOrScrollKey) {
+    const SimSite site("dmr");
+    const auto colleague = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(18'000);
+        panel_Do("selector 2");
+        sim_RunFor(1000);
+        simPanel_Press("down");
+        sim_RunUntil(22'000);
+        EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+        // A dispatcher may send all others to another group.
+        EXPECT_EQ(user_Chooses("Groups/Group 103"), "Group 103 / City / Groups  Menu");
+    };
+    sim_TrunkedFleet(SIM_DMR, {colleague, needsHelp(15'000, 24'000)});
 }
 
 TEST(TrunkedEmergencies, AreHeardAgainByAColleagueWhoseTimeForACallIsUp) {

@@ -1769,6 +1769,27 @@ TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
     }
 }
 
+// On the other channel he would neither hear nor answer.
+TEST(Emergency, KeepsAColleagueWhoKnocksAgainstHisSelector) {
+    const auto victim = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(6000);
+        port.send("f20");
+        sim_RunUntil(14'000);
+    };
+    const auto colleague = [] {
+        SimController port;
+        startOn(port, "g020001");
+        sim_RunUntil(10'000);
+        panel_Do("selector 2");
+        sim_RunFor(1500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        EXPECT_NE(scene_Heard(), "nothing");
+    };
+    sim_Fleet({{victim}, {colleague}});
+}
+
 // His answers went out there, while the display went on with the call for help.
 TEST(Emergency, LeavesTheDisplayOfAColleagueWhoHasGoneToAnotherChannelByAButton) {
     const auto victim = [] {

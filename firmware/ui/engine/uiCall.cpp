@@ -168,8 +168,10 @@ bool uiState_CallIsGroupKind() {
     return (self.call.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT;
 }
 bool uiState_CallKeyState() { return !(self.call.flags & TRUNK_CALL_STEALTH); }
+// Whoever knocks against a scroll key leaves neither his partner nor somebody in need.
 bool uiState_CallScrollOff() {
-    return uiState_UiModeNot0() && !(self.call.flags & CALL_FLAG_GROUP);
+    const bool isOrdinary = (self.call.flags & CALL_FLAG_GROUP) && !uiState_CallIsGroupKind();
+    return uiState_UiModeNot0() && !isOrdinary;
 }
 bool uiState_TalkPathOpen() { return !(self.call.flags & CALL_FLAG_DATA); }
 bool uiState_HomeFlag() { return uiState_UiModeNot0() && uiState_CallKeyState(); }

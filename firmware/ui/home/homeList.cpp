@@ -37,7 +37,10 @@ bool isOwn(uint8_t slot) { return slot != LIST_NO_SLOT && slot == query().slot; 
 bool mayStep(ListType list) {
     if (screen_GetFocusKind() != SCREEN_KIND_HOME) return false;
     if (!uiState_IsTrunked()) {
-        return !uiState_StartupFlag() && uiState_HomeContent() != CONTENT_EMERGENCY;
+        const bool hearsCallForHelp =
+            uiState_HomeContent() == CONTENT_CALL && uiState_CallIsGroupKind();
+        return !uiState_StartupFlag() && uiState_HomeContent() != CONTENT_EMERGENCY &&
+               !hearsCallForHelp;
     }
     // He may have knocked against the selector as he talks, before he answers, or amid a call with
     // one partner, where the scroll keys do nothing either.

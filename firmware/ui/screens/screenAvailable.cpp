@@ -242,7 +242,7 @@ constinit const std::initializer_list<Screens> inTrunkedGroupCall = {
     {SCREEN_TRUNK_ZONES, SCREEN_TRUNK_GROUPS}, SCREEN_HOME_GROUP};
 
 bool survivesCall(ScreenId screen) {
-    if (screens_Have(inTrunkedGroupCall, screen)) return !uiState_CallScrollOff();
+    if (screens_Have(inTrunkedGroupCall, screen)) return uiState_Call().flags & CALL_FLAG_GROUP;
     // A menu is as available as its rows.
     return screens_Have(inTrunkedCall, screen) || menu_IsUserMenuId(screen);
 }
