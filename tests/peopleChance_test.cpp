@@ -155,12 +155,13 @@ struct Person {
         const bool rings = type == "a4" || type == "a5", isUp = type == "c4" || type == "c5";
         if (rings) groupCalls = message.ends_with("20");
         if (type == "c4") groupCalls = message.substr(2, 6) == groupAddress();
-        // Nobody rings at a radio that starts, but its group's call may have led it in already.
-        if (type == "c5" && phase == UNKNOWN) groupCalls = true;
+        // Before its terminal listened, the radio was led into its group's call, or was rung.
+        const bool isUnsure = type == "c5" && phase == UNKNOWN;
+        groupCalls |= isUnsure;
         if (rings || isUp || type == "d4") {
-            const bool isGroups = type != "d4" && groupCalls;
+            const bool isGroups = type != "d4" && groupCalls && !isUnsure;
             own.with = isGroups ? NOBODY : party;
-            own.isMutual = type != "d4";
+            own.isMutual = type != "d4" && !isUnsure;
             own.sinceMs = fleetUser_NowMs();
         }
         if (rings) phase = IS_CALLED;
