@@ -1450,6 +1450,40 @@ TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
     sim_Fleet({{victim, change}, {colleague}});
 }
 
+// The position that follows the call takes the modem, and the alarm's tone only gives way to a
+// talker who says who he is.
+TEST(Emergency, WhoTalksAtOnceIsHeardBehindItsPosition) {
+    constexpr uint16_t MDC1200 = 11, MDC1200_PROFILE = 4;
+    const auto tracked = [](Personality& pages) {
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+        pages.set(profile_locationChannel, MDC1200_PROFILE, 0, 1);
+        pages.set(profile_locationParameter, MDC1200_PROFILE, 0, 1);
+        pages.set(profile_reportTriggers, MDC1200_PROFILE, 0, 0);
+        pages.set(channel_reportTo, MDC1200, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+    };
+    constexpr uint32_t CALLS_MS = 8000;
+    for (const uint32_t pauseMs : {0, 700}) {
+        SCOPED_TRACE(pauseMs);
+        const auto victim = [&] {
+            SimController port;
+            startOn(port, "g040001");
+            panel_Do("gnss fix 47.5 8.25");
+            sim_RunUntil(CALLS_MS);
+            port.send("f20");
+            sim_RunUntil(CALLS_MS + pauseMs);
+            buttons_Talk(true);
+            sim_RunFor(5000);
+        };
+        const auto colleague = [] {
+            SimController port;
+            startOn(port, "g040001");
+            sim_RunUntil(CALLS_MS + 3000);
+            EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+        };
+        sim_Fleet({{victim, tracked}, {colleague, tracked}});
+    }
+}
+
 TEST(Emergency, SaysWhoTalksAlsoOnAChannelOfItsOwn) {
     constexpr uint16_t MDC1200 = 11;
     const auto onOwnChannel = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, MDC1200});

@@ -21,6 +21,7 @@
 #include "pers/messages/messageArrival.h"
 #include "pers/messages/sendOptions.h"
 #include "pers/messages/shortData.h"
+#include "pers/talk/keySteps.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
@@ -106,6 +107,7 @@ bool isElsewhere() {
 
 void onFailed(uint8_t, uintptr_t, uint32_t reasons) {
     self.busy = false;
+    stepRunner_OnDataSent();
     sysman_SerialReports().updateDataPath();
     dataReq_OnTransmitFailed(reasons, self.wantsAck && isOnDmr());
 }
@@ -113,6 +115,7 @@ void onFailed(uint8_t, uintptr_t, uint32_t reasons) {
 // DMR has its own acknowledgement, and a transmission that ends well has had it.
 void onSent(uint8_t, uintptr_t) {
     self.busy = false;
+    stepRunner_OnDataSent();
     const bool isAcknowledged = self.wantsAck && isOnDmr();
     if (!dataReq_IsAwaitingAck()) sysman_SerialReports().updateDataPath();
     dataReq_OnTransmitted(self.wantsAck);
@@ -233,6 +236,7 @@ void beIdle() {
 
 void onAckOver() {
     self.sendsAck = false;
+    stepRunner_OnDataSent();
     const uint8_t activity = std::exchange(self.activity, ACT_NO_SLOT);
     if (activity != ACT_NO_SLOT) pers_EndChannelActivity(activity, REQUESTER_LINK);
     if (!self.busy) sysman_SerialReports().updateDataPath();

@@ -7,6 +7,7 @@
 #include "pers/emergency/emergency.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/messages/alertSend.h"
+#include "pers/messages/serialLink.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/keyToAir.h"
 #include "pers/talk/shortTx.h"
@@ -36,7 +37,7 @@ enum StepEvent : uint8_t {
     STEP_EVENTS,
 };
 
-constexpr uint8_t AWAITS_POSITION = 0xFE;
+constexpr uint8_t AWAITS_POSITION = 0xFE, AWAITS_DATA = 0xFD;
 
 using Step = bool (*)();  // true: the next one waits until this one has gone out
 
@@ -59,6 +60,14 @@ void step(StepEvent event) { machine_Step(self.machine, event); }
 // --- Steps
 
 // Who is refused gets no user, and nobody is awaited.
+
+// Where a call for help is followed by the place of its user, he may talk at once. The modem sends
+// one thing at a time.
+bool awaitData() {
+    const bool waits = self.channelKind == 0 && sdl_IsSending();
+    if (waits) self.awaited = AWAITS_DATA;
+    return waits;
+}
 
 bool sendBurst(uint32_t key) {
     return cpSvcLink_IsKeyRecord(key) &&
@@ -129,8 +138,9 @@ bool sendPositionBehind() { return sendPosition(POSITION_BEHIND); }
 constexpr Step scriptA[] = {sendPositionBefore, nullptr};
 constexpr Step scriptB[] = {sendAlertBehind, sendPositionBehind, sendEndSignal, nullptr};
 constexpr Step scriptC[] = {
-    [] { return sendBurst(1); }, sendShortTransmission, sendAlertBefore,
-    [] { return sendBurst(2); }, sendPositionBefore,    nullptr,
+    awaitData,       [] { return sendBurst(1); }, sendShortTransmission,
+    sendAlertBefore, [] { return sendBurst(2); }, sendPositionBefore,
+    nullptr,
 };
 
 // --- States
@@ -211,5 +221,7 @@ bool stepRunner_OnStepDone(uint8_t user) {
     step(STEPS_NEXT);
     return true;
 }
+
+void stepRunner_OnDataSent() { stepRunner_OnStepDone(AWAITS_DATA); }
 
 uint16_t stepRunner_Status() { return self.machine.state | self.steps << 4; }

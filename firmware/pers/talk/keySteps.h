@@ -19,4 +19,5 @@ void stepRunner_Finish3();                           // runs on to its end: STEP
 void stepRunner_Suspend();                           // ends with the present step
 void stepRunner_Abort();                             // ends now
 bool stepRunner_OnStepDone(uint8_t user);            // false: it waits for another one
+void stepRunner_OnDataSent();                        // a message or position, or it has failed
 uint16_t stepRunner_Status();                        // for the record of a fatal stop
