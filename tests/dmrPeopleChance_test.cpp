@@ -1,9 +1,9 @@
 // Three or four people on a DMR channel without a site. They talk to their group, to all and to
 // each other, write, check, alert and telephone, often at the same moment; some scan or vote, or
 // change between two channels, which may be both timeslots of the repeater, or encrypt their
-// speech; some fleets have radios with different settings, or report positions. Whoever talks alone
-// is heard by those whom he talks to, whoever calls a unit talks to it, and no text is said to have
-// arrived that hasn't.
+// speech; some fleets have radios with different settings, or report positions, or number their
+// units like their groups. Whoever talks alone is heard by those whom he talks to and by nobody
+// else, whoever calls a unit talks to it, and no text is said to have arrived that hasn't.
 #include <algorithm>
 #include <random>
 #include <span>
@@ -31,7 +31,7 @@
 namespace {
 
 constexpr unsigned FEWEST = 3, MOST = 4, MOST_TEXTS = 100;
-constexpr uint32_t FIRST_UNIT = 2001, TELEPHONES = 0xFFFEE0;
+constexpr uint32_t USUAL_FIRST_UNIT = 2001, FIRST_GROUP = 101, TELEPHONES = 0xFFFEE0;
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t SCAN_MS = 4000, HANG_MS = 8000;
@@ -53,6 +53,7 @@ using Table = Told[MOST];
 struct Person {
     Table& table;
     unsigned self, people;
+    uint32_t firstUnit;
     bool haveTelephones;  // the last one is the gateway to them
     bool choicesLast;     // a unit that he has chosen is called, however slow he is
     bool callsMayRing;    // before they are heard
@@ -64,10 +65,11 @@ struct Person {
     bool awaitsReport = false;  // on his latest text
     bool isTurnedAway = false;  // the text that comes now, by a full call log
     uint32_t heardAllMs = 0, dialsUntilMs = 0;
+    uint32_t overheardNobodyMs = 0;
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     uint32_t unitOf(unsigned who) const {
-        return haveTelephones && who == people - 1 ? TELEPHONES : FIRST_UNIT + who;
+        return haveTelephones && who == people - 1 ? TELEPHONES : firstUnit + who;
     }
     bool isGateway() const { return unitOf(self) == TELEPHONES; }
     std::string another() { return std::to_string(unitOf((self + 1 + any(people - 1)) % people)); }
@@ -161,7 +163,7 @@ struct Person {
         return audio.find("DMR") != std::string::npos ||
                (callsMayRing && audio.find("alert") != std::string::npos);
     }
-    // Somebody who talks to him, alone, and goes on.
+    // Somebody who talks alone, and goes on.
     const Told* talker() const {
         const uint32_t ms = fleetUser_NowMs();
         const Told* found = nullptr;
@@ -173,13 +175,26 @@ struct Person {
             found = &told;
         }
         if (!found || ms < std::max(found->cameMs, table[self].cameMs) + SETTLED_MS) return nullptr;
-        const bool goesOn = ms < found->talkedMs + SUPERFRAME_MS;
-        return goesOn && (found->toGroup || found->destination == unitOf(self)) ? found : nullptr;
+        return ms < found->talkedMs + SUPERFRAME_MS ? found : nullptr;
+    }
+    void checkOverhearing(const std::string& audio) {
+        const uint32_t ms = fleetUser_NowMs();
+        if (audio.find("DMR") == std::string::npos) overheardNobodyMs = ms;
+        if (ms <= overheardNobodyMs + NOTICED_MS) return;
+        ADD_FAILURE() << ms << ": " << self + 1
+                      << " hears what is for another: " << simPanel_Text();
+        overheardNobodyMs = UINT32_MAX - NOTICED_MS;
     }
     void checkEar() {
         const uint32_t ms = fleetUser_NowMs();
         const std::string audio = audioPage_Text();
         const Told* told = talker();
+        if (told && !told->toGroup && told->destination != unitOf(self)) {
+            checkOverhearing(audio);
+            told = nullptr;
+        } else {
+            overheardNobodyMs = ms;
+        }
         const bool isRight =
             !told || isHeard(audio) || (scans && audio.find("speaker open") != std::string::npos);
         if (isRight) heardAllMs = ms;
@@ -409,19 +424,15 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
         const SimDmrChannel channel = seed % 2 ? SIM_DMR_DIRECT : SIM_DMR_REPEATER;
         const bool haveKeys = seed % 4 < 2, haveTelephones = seed % 5 == 4,
                    haveTastes = seed % 5 == 3, reportsPositions = !haveTastes && seed % 3 == 1;
+        const uint32_t firstUnit = seed % 3 == 2 ? FIRST_GROUP : USUAL_FIRST_UNIT;
         const SimSite repeater("repeater");
         std::vector<FleetRadio> radios;
         for (unsigned self = 0; self < people; self++) {
             const auto work = [&, self] {
                 std::seed_seq seeds{seed, self};
-                Person he{table,
-                          self,
-                          people,
-                          haveTelephones,
-                          !haveTastes && !haveTelephones,
-                          haveTastes,
-                          channel,
-                          std::mt19937(seeds)};
+                Person he{table,      self,           people,
+                          firstUnit,  haveTelephones, !haveTastes && !haveTelephones,
+                          haveTastes, channel,        std::mt19937(seeds)};
                 table[self].channel = channel;
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
                 he.watchOwnSpeech();
@@ -437,6 +448,7 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
                 if (haveKeys) putKey(pages);
                 if (reportsPositions) reportPositions(pages);
                 if (haveTastes) choose(pages, std::mt19937(seed + self));
+                pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, firstUnit + self);
                 if (haveTelephones) pages.set(profile_gateway, SIM_DMR_PROFILE, 0, TELEPHONES);
                 if (isGateway) pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, TELEPHONES);
                 if (seed % 5 < 2) {  // both channels are timeslots of the repeater
