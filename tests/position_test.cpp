@@ -536,6 +536,29 @@ TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {
     sim_Fleet({tracking(drives, byDistance), tracking(listener)});
 }
 
+// Else he would have to press again. The report's lead-in alone takes half a second.
+TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {
+    constexpr uint32_t REPORTS_MS = 10'000, LONGEST_WAIT_MS = 1200;
+    const auto reports = [](Personality& pages) {
+        pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_MS / 1000);
+    };
+    const auto barred = [](Personality& pages) {
+        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+                  CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    for (uint32_t behindMs = 700; behindMs <= 1300; behindMs += 150) {
+        SCOPED_TRACE(behindMs);
+        const uint32_t talksMs = REPORTS_MS + behindMs;
+        const auto talks = [=](ScriptedRadio&) { simDmr_Talk(talksMs, talksMs + 2500); };
+        const auto listens = [=](ScriptedRadio&) {
+            sim_RunUntil(talksMs + LONGEST_WAIT_MS);
+            EXPECT_NE(audioPage_Text().find("speaker open"), std::string::npos);
+        };
+        sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(15'000); }, reports),
+                   tracking(talks, barred), tracking(listens)});
+    }
+}
+
 TEST(Position, GoesAlongWithSpeechButNotTooOften) {
     enum Place : uint32_t { BEFORE, BEHIND };
     const auto attached = [](Place place) {

@@ -4,20 +4,24 @@
 
 #include "cp/channel/analogDigital.h"
 #include "cp/channel/channelParams.h"
+#include "cp/channel/presentChannel.h"
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/convScan.h"
+#include "cp/signalling/convData.h"
 #include "cp/signalling/toneBurst.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/noiseSquelch.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/baseband.h"
+#include "storage/config/dbGet.h"
 #include "trunking/codewords/mptModemClients.h"
 
 namespace {
 
 constexpr uint32_t DECODERS_LINGER_MS = 40;
-constexpr uint32_t LONGEST_CHECK_MS = 500, LONGEST_PACKET_MS = 1000;
+constexpr uint32_t LONGEST_CHECK_MS = 500;
+constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
 
@@ -271,17 +275,24 @@ bool waitsForFreeChannel(const VetoQuestion& question) {
 bool isTailOfSpeech(const VetoQuestion& question) {
     return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded());
 }
+// On a channel that has positions a carrier may be one at first: their lead-in is that long.
+bool mayBePosition() {
+    const uint16_t profile = dbGet_ProfileOfEntry(radioSvc_QueryProviderValue16());
+    return chanStat_BusyForMs() < LONGEST_LEAD_IN_MS && dbGet_LocationParameter(profile) != 0;
+}
 // PTT waits for the end of somebody's position or status: its user would have to press again.
 bool isAmidPacket(const VetoQuestion& question) {
     const bool isOfKey = question.txKind < TX_KIND_DATA;  // each of the three has its own kind
-    return !question.atOnce && isOfKey && convSig_Mode() == SIGNALLING_MODE_DMR &&
-           chanMode_DigitalOps()->isSoonFree();
+    if (question.atOnce || !isOfKey) return false;
+    if (convSig_Mode() == SIGNALLING_MODE_DMR) return chanMode_DigitalOps()->isSoonFree();
+    return convData_IsReceiving() || mayBePosition();
 }
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
+    if (answer == VETO_NONE) return answer;
     const bool waits =
         waitsForFreeChannel(question) || isTailOfSpeech(question) || isAmidPacket(question);
-    return answer != VETO_NONE && waits ? VETO_LATER : answer;
+    return waits ? VETO_LATER : answer;
 }
 
 // Something that the answer may wait for is known now.
