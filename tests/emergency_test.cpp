@@ -1450,27 +1450,32 @@ TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
     sim_Fleet({{victim, change}, {colleague}});
 }
 
-// The position that follows the call takes the modem, and the alarm's tone only gives way to a
-// talker who says who he is.
-TEST(Emergency, WhoTalksAtOnceIsHeardBehindItsPosition) {
+// The alarm's tone gives way to a talker who says who he is. His call and its position have the
+// modem.
+TEST(Emergency, WhoTalksAtOnceBehindAnMdc1200AlarmIsHeard) {
     constexpr uint16_t MDC1200 = 11, MDC1200_PROFILE = 4;
-    const auto tracked = [](Personality& pages) {
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-        pages.set(profile_locationChannel, MDC1200_PROFILE, 0, 1);
-        pages.set(profile_locationParameter, MDC1200_PROFILE, 0, 1);
-        pages.set(profile_reportTriggers, MDC1200_PROFILE, 0, 0);
-        pages.set(channel_reportTo, MDC1200, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
-    };
     constexpr uint32_t CALLS_MS = 8000;
-    for (const uint32_t pauseMs : {0, 700}) {
-        SCOPED_TRACE(pauseMs);
+    constexpr struct {
+        bool sendsPosition, alwaysSaysWhoHeIs;
+        uint32_t pauseMs;
+    } rows[] = {{true, true, 0}, {true, true, 700}, {true, false, 700}, {false, false, 200}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(testing::Message() << row.sendsPosition << row.alwaysSaysWhoHeIs);
+        const auto change = [&](Personality& pages) {
+            pages.set(profile_identityBeforeSpeech, MDC1200_PROFILE, 0, row.alwaysSaysWhoHeIs);
+            pages.set(reportTriggers_emergency, 0, 0, row.sendsPosition);
+            pages.set(profile_locationChannel, MDC1200_PROFILE, 0, 1);
+            pages.set(profile_locationParameter, MDC1200_PROFILE, 0, 1);
+            pages.set(profile_reportTriggers, MDC1200_PROFILE, 0, 0);
+            pages.set(channel_reportTo, MDC1200, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+        };
         const auto victim = [&] {
             SimController port;
             startOn(port, "g040001");
             panel_Do("gnss fix 47.5 8.25");
             sim_RunUntil(CALLS_MS);
             port.send("f20");
-            sim_RunUntil(CALLS_MS + pauseMs);
+            sim_RunUntil(CALLS_MS + row.pauseMs);
             buttons_Talk(true);
             sim_RunFor(5000);
         };
@@ -1480,7 +1485,7 @@ TEST(Emergency, WhoTalksAtOnceIsHeardBehindItsPosition) {
             sim_RunUntil(CALLS_MS + 3000);
             EXPECT_TRUE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
         };
-        sim_Fleet({{victim, tracked}, {colleague, tracked}});
+        sim_Fleet({{victim, change}, {colleague, change}});
     }
 }
 

@@ -96,8 +96,12 @@ void alertReq_StopHold() { self.heldUntilMs = 0; }
 bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, ChannelEntry channel) {
     *user = CHANNEL_USER_NONE;
     const bool isEmergency = key == TALK_KEY_NONE;
-    if (!isEmergency && (!auxTx_IdentifiesKey(key) || alertReq_IsBlocked(behindSpeech)))
-        return false;
+    // His colleagues' radios sound his alarm until they know that he talks.
+    const bool isInNeed = pers_AreBothFlagsSet() && !behindSpeech &&
+                          dbGet_KindOfChannel(channel) == PROFILE_KIND_MDC_PROFILE;
+    const bool isWanted =
+        isInNeed || (auxTx_IdentifiesKey(key) && !alertReq_IsBlocked(behindSpeech));
+    if (!isEmergency && !isWanted) return false;
     uint16_t profile;
     if (sigTx_IsBusy() || !dbGet_FindProfile(channel, &profile)) return false;
 
