@@ -178,28 +178,6 @@ TEST(DmrSiteCalls, WhoeverAnswersInTheLastMomentOfTheRingingIsInTheCall) {
                  [](Personality& pages) { pages.set(hunting_ringing, SIM_DMR, 0, 4); });
 }
 
-// He misses the site's grants, which it doesn't repeat by itself.
-TEST(DmrSiteCalls, WhoseSiteFadesForAMomentAsHeIsAnsweredIsInTheCall) {
-    const SimSite site("dmr");
-    const auto caller = [](TrunkedRadio& radio) {
-        radio.dial("2002");
-        simDmr_At(2.05);
-        panel_Do("away on");
-        simDmr_At(2.4);
-        panel_Do("away off");
-        EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call");
-        hangUp(radio, 4);
-        simDmr_At(5);
-    };
-    const auto called = [](TrunkedRadio& radio) {
-        simDmr_At(2);
-        radio.send("B202");
-        EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call");
-        simDmr_At(5);
-    };
-    simDmr_Calls(site, {caller, called});
-}
-
 TEST(DmrSiteCalls, TheHabitsOfOtherControllersChangeNothing) {
     const std::vector<std::string> controllers[] = {
         {"lateEntry on", "acksFirst on", "clearsAll on", "version 0"},

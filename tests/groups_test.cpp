@@ -7,6 +7,7 @@
 #include "settings/links.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "platform/osClock.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
@@ -28,6 +29,7 @@ struct Network {
     const char* home;
     const char* next;  // of its groups
     const char* unit2;
+    const char* unitCall;  // to him, as the site prints it
     const char* nextCall;
     const char* emergencyCall;  // as the site prints them
     const char* callEnd;
@@ -36,12 +38,12 @@ struct Network {
 };
 void PrintTo(const Network& network, std::ostream* out) { *out << network.site; }
 constexpr Network networks[] = {
-    {SIM_DMR, "dmr", "City", "Group 101", "Group 102", "2002", "2001 to 102",
-     "2001 to 101, group call, emergency", "2001 disconnects",
+    {SIM_DMR, "dmr", "City", "Group 101", "Group 102", "2002", "< C_RAND  2001 to 2002, call",
+     "2001 to 102", "2001 to 101, group call, emergency", "2001 disconnects",
      "dispatcher: data of format 9, 13 80 60 41 D0 0B 8A",
      "dispatcher: position 48.13720 N 11.57550 E"},
-    {SIM_MPT, "mpt", "Country", "Group 6000", "Group 6001", "41", "1/200 to 1/6001",
-     "RQE   1/200 to 1/6000", "1/200 disconnects",
+    {SIM_MPT, "mpt", "Country", "Group 6000", "Group 6001", "41", "< RQS   1/200 to 1/201",
+     "1/200 to 1/6001", "RQE   1/200 to 1/6000", "1/200 disconnects",
      "dispatcher: data of format 0, 0A 10 02 4C 08 3A 01 71 42 40",
      "dispatcher: data of format 0, 0C 10 07 4C 08 3A 01 71 42 40"},
 };
@@ -299,6 +301,51 @@ TEST_P(AtASite, WhoeverAnswersAtOnceIsHeardThoughTheOtherOneHasJustLetGo) {
         EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
     };
     sim_TrunkedFleet(GetParam().system, {caller, talks(12'100, 15'000)});
+}
+
+void fadesAt(uint32_t ms) {
+    sim_RunUntil(ms);
+    panel_Do("away on");
+    sim_RunUntil(ms + 400);
+    panel_Do("away off");
+}
+
+// He misses the site's grants, which it doesn't repeat by itself.
+TEST_P(AtASite, WhoseSiteFadesForAMomentAsHeIsAnsweredIsInTheCall) {
+    const auto caller = [&](TrunkedRadio& radio) {
+        sim_RunUntil(8000);
+        radio.dial(GetParam().unit2);
+        fadesAt(9000);
+        sim_RunUntil(9900);
+        EXPECT_EQ(site.timesPrinted(GetParam().unitCall), 2u);
+        fadesAt(10'050);
+        sim_RunUntil(12'000);
+        EXPECT_TRUE(simPanel_Text().ends_with("End  Menu")) << simPanel_Text();
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        sim_RunUntil(10'000);
+        radio.send("B202");
+        sim_RunUntil(12'000);
+    };
+    sim_TrunkedFleet(GetParam().system, {caller, called});
+}
+
+TEST_P(AtASite, WhoeverDeclinesACallAsItsCallersSiteFadesIsntRungAgain) {
+    const auto caller = [](TrunkedRadio& radio) {
+        sim_RunUntil(8000);
+        radio.dial(GetParam().unit2);
+        fadesAt(10'050);
+        sim_RunUntil(12'000);
+        EXPECT_EQ(simPanel_Text(), "Party busy / Clear");
+    };
+    const auto called = [](TrunkedRadio&) {
+        sim_RunUntil(10'000);
+        simPanel_Press("left");
+        for (sim_RunUntil(10'400); osClock_Milliseconds() < 12'000; sim_RunFor(50)) {
+            EXPECT_EQ(simPanel_Text().find("Reject"), std::string::npos) << osClock_Milliseconds();
+        }
+    };
+    sim_TrunkedFleet(GetParam().system, {caller, called});
 }
 
 TEST_P(AtASite, ACallForTwoThatHasLastedForTooLongEndsInAPause) {

@@ -642,6 +642,38 @@ TEST(MptCalls, OfTwoWhoWaitForAChannelToTheSameUnitOneIsConnectedAndTheOtherTold
                         calls(2, "d40100c80002 e40100c8000c")});
 }
 
+// The site says once more how the call stands, and doesn't ask for the number again.
+TEST(MptCalls, WhoeverWaitsForATelephoneCallAndLosesTheSiteForAMomentWaitsOn) {
+    const SimSite site("mpt");
+    for (const double seconds : {0.4, 6.0}) {
+        sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                         site.type("call 5905");  // until 20 s have passed
+                         site.type("call 5906");
+                         toldUntil(radio, 1);
+                         radio.dial("0123456789012345");
+                         listenUntil(radio, 5);
+                         panel_Do("away on");
+                         listenUntil(radio, 5 + seconds);
+                         panel_Do("away off");
+                         EXPECT_EQ(toldUntil(radio, 23), "d4011fa50002 d4011fa50002 c4011fa50000");
+                     }});
+    }
+    EXPECT_EQ(site.timesPrinted("< RQS"), 4u);
+}
+
+TEST(MptCalls, WhoeverMissesManySlotsNeitherFillsTheChannelNorRingsForEver) {
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& radio) {
+        radio.dial("41");
+        ASSERT_NE(radio.await("d40100c90001"), "");
+        site.type("errors 10");
+        listenUntil(radio, 32);
+        EXPECT_FALSE(simPanel_Text().starts_with("Ringing"));
+        EXPECT_LE(site.timesPrinted("< RQS"), 8u);
+    };
+    sim_MptFleet(site, {caller, [](TrunkedRadio& called) { listenUntil(called, 32); }});
+}
+
 TEST(MptCalls, TimersEndACallThatNobodyEnds) {
     static constexpr struct {
         const char *dialled, *atSite, *atPanel;

@@ -7,6 +7,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/lines/alertOut.h"
 #include "pers/records/radioStatus.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
@@ -42,6 +43,11 @@ constinit struct {
     CallDisplayState display;
     bool isShown;  // a notice has told of this call
     bool busy;
+
+    struct {
+        uint32_t caller;
+        uint64_t atMs;
+    } declined;
 
     CallTimeLimits limits;
     SoftTimer* timer;
@@ -233,6 +239,16 @@ void onTick() {
 }
 
 // --- A call begins
+
+// A caller whose site has faded for that moment asks again, since he can't know.
+bool isDeclinedAlready(const IncomingCallRecord& call) {
+    constexpr uint64_t SHORT_FADE_MS = 2000;
+    const uint32_t caller = call.caller.address.value;
+    const bool isOrdinary =
+        call.progress == INCOMING_RINGS && !(call.flags & TRUNK_FLAG_EMERGENCY) && caller != 0;
+    return isOrdinary && caller == self.declined.caller &&
+           osClock_Milliseconds() < self.declined.atMs + SHORT_FADE_MS;
+}
 
 void nameParty(bool isIndividual) {
     CallDisplayState& display = self.display;
@@ -507,6 +523,7 @@ void callMgr_OnIncomingCall(const IncomingCallRecord& call) {
         if (call.progress != INCOMING_CONNECTED) return (void)callMgr_OpIncomingBusy(true);
         return emerg_OnOthersCall(call.flags & TRUNK_FLAG_EMERGENCY);
     }
+    if (isDeclinedAlready(call)) return (void)callMgr_OpIncomingBusy(true);
     const bool isFirst = tcfg_GetCallPhase() != CALL_PHASE_INCOMING;
     const TrunkAddress shown = trunkAddr_Join(self.display.address);
     if (isFirst && call.holdsRadio) presence_Request(call.isData);
@@ -562,6 +579,9 @@ void callMgr_SetBusy(bool busy) {
     }
     if (!callMgr_HasCall() || (!busy && isRepeatedEmergency())) return;
     if (tcfg_GetCallPhase() == CALL_PHASE_INCOMING) {
+        if (!busy) {
+            self.declined = {trunkAddr_Join(self.display.address).value, osClock_Milliseconds()};
+        }
         callMgr_OpIncomingBusy(!busy);
     } else if (!busy) {
         callMgr_OpClear();

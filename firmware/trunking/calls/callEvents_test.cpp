@@ -111,10 +111,29 @@ TEST(TrunkedCalls, ACallThatRingsIsAnsweredDeclinedOrWithdrawn) {
         EXPECT_EQ(asked(), "decline ");
         expectRest();
 
+        sim_RunFor(2000);
         simSignalling_Ring(unit(202));
         say({TRUNK_EVENT_CANCELLED});
         EXPECT_EQ(told(), "rings withdrawn rings withdrawn ");
         expectRest();
+    });
+}
+
+TEST(TrunkedCalls, WhoCallsOnceMoreRightBehindHisDeclinedCallRingsOnlyForHelp) {
+    simSignalling_Run(SIM_MPT, [] {
+        const auto calls = [](uint16_t flags) {
+            simSignalling_Ring(unit(202), flags);
+            const std::string answer = asked();
+            say({TRUNK_EVENT_CANCELLED});
+            return answer + told();
+        };
+        simSignalling_Ring(unit(202));
+        dial("*#");
+        EXPECT_EQ(calls(0), "decline decline rings withdrawn ");
+        EXPECT_EQ(calls(TRUNK_FLAG_EMERGENCY), "rings withdrawn ");
+        EXPECT_EQ(calls(0), "decline ");
+        sim_RunFor(2000);
+        EXPECT_EQ(calls(0), "rings withdrawn ");
     });
 }
 

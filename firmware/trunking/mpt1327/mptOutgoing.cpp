@@ -5,6 +5,7 @@
 
 #include "cp/task/radioEvents.h"
 #include "platform/BaseLibrary/bits.h"
+#include "platform/osClock.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
@@ -41,7 +42,11 @@ constinit struct {
     bool awaitsGroup;
     bool looksFirst;  // a message that follows another one, whether the group's call goes on
     Cancel cancel;
-    size_t segment;  // the latest one that was asked for
+    size_t segment;       // the latest one that was asked for
+    uint64_t heardMs;     // the site
+    uint64_t asksFromMs;  // whether it has granted the call, as he may have missed that
+    uint32_t questions;   // of that kind, so far
+    bool mayHaveMissedGrant;
 } self{};
 
 bool isOutgoing() { return mpt_GetCallPhase() == MPT_PHASE_OUTGOING; }
@@ -396,7 +401,8 @@ void ask(const MptOutgoingRequest& what, uint32_t timeLeftMs) {
     self = {.what = what,
             .request = mpt_InitRequest(
                 what.callClass, isEmergency ? mpt_GetCallRequestRepeats() : mpt_GetRequestRepeats(),
-                what.message, what.fields)};
+                what.message, what.fields),
+            .heardMs = osClock_Milliseconds()};
     mpt_StartTimer(MPT_TIMER_REQUEST, timeLeftMs);
     mpt_StartTimer(MPT_TIMER_PROGRESS, ANSWER_MS);
 }
@@ -445,6 +451,28 @@ constexpr MsgRow requests[] = {
     on<MptCallBackRequest::ID, startFrom<MptCallBackRequest>>,
 };
 
+// --- A grant that was missed
+
+bool awaitsGrant() { return self.acknowledged && self.cancel == CANCEL_NONE && isCall(); }
+
+// A slot has 107 ms. A site grants a call in two of them, and whoever misses both would ring on.
+bool hasJustFaded() {
+    constexpr uint64_t TWO_ARE_LOST_MS = 300;
+    return osClock_Milliseconds() > self.heardMs + TWO_ARE_LOST_MS;
+}
+
+// The site still knows the call, also its telephone number, and says again how it stands. Where
+// many slots are lost, that must neither fill the channel nor keep the call ringing.
+void askHowItStands() {
+    constexpr uint64_t PAUSE_MS = 1000;  // behind the first one; each is a second longer
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (nowMs < self.asksFromMs) return;
+    self.asksFromMs = nowMs + PAUSE_MS * ++self.questions;
+    self.mayHaveMissedGrant = false;
+    self.request.state = MPT_REQUEST_NEW;
+    self.request.tries = 0;
+}
+
 }  // namespace
 
 void mpt_InitOutgoing() { self = {}; }
@@ -453,15 +481,20 @@ void mpt_StartOutgoingRequest(const TaskMessageBody& body) { osMsg_Dispatch<requ
 
 void mpt_OnOutgoingSlot() {
     const MptReceived& message = mpt_Received();
+    if (awaitsGrant() && hasJustFaded()) self.mayHaveMissedGrant = true;
     if (message.isComplete() && self.transmitted) onMessage(message);
     if (!isOutgoing()) return;
-    if (self.request.state == MPT_REQUEST_GIVEN_UP) return mpt_OnRequestFailed(false);
+    self.heardMs = osClock_Milliseconds();  // an answer may have taken some slots
+    if (self.mayHaveMissedGrant && awaitsGrant()) askHowItStands();
+    if (self.request.state == MPT_REQUEST_GIVEN_UP) {
+        return awaitsGrant() ? stopAsking() : mpt_OnRequestFailed(false);
+    }
     // The rest of that message would be lost.
     if (mpt_IsReceivingData() && !isClass(MPT_CLASS_EMERGENCY)) return;
     if (!mpt_RequestSlotStep(&self.request)) return;
     if (self.cancel >= CANCEL_REQUESTED) {
         self.cancel = CANCEL_SENT;
-    } else {
+    } else if (!awaitsGrant()) {
         self.transmitted = true;
         mpt_StartSetupWait();
     }
@@ -499,8 +532,10 @@ void mpt_CloseOutgoing() {
 void mpt_AskAnew() {
     if (!isOutgoing() || !self.transmitted || self.cancel != CANCEL_NONE) return;
     const MptOutgoingRequest what = self.what;
+    const bool knowsNumber = isCall() && self.appendedSent;  // unless it is another site
     mpt_CloseOutgoing();
     ask(what, hunt_TimeLeft());
+    self.appendedSent = knowsNumber;
 }
 
 void mpt_ResumeOutgoing() {
