@@ -234,7 +234,7 @@ struct LastCallStore : PersMessage {
     LastCallRecord call;
 };
 
-struct PreemptNotice : PersMessage {  // something more urgent than the user's call has the system
+struct PreemptNotice : PersMessage {  // the user's call waits for what the radio does to end
     static constexpr uint16_t ID = 0x1D3B;
     bool begins;
 };

@@ -170,12 +170,12 @@ TEST(TrunkedCalls, ACallThatIsWithdrawnBeforeItsTurnIsNoLongerAnnounced) {
         for (const char* request : {"41", "*05*41"}) {
             pers_PostSlotRequest(&packet, TRUNK_PRIORITY_BLOCK);
             dial(request);
-            EXPECT_TRUE(simPanel_WaitFor("Urgent call / Cancel"));
+            EXPECT_TRUE(simPanel_WaitFor("Please wait / Cancel"));
             sim_RunFor(500);
             simPanel_Press("left");
             pers_PostSlotRelease(&packet);
             EXPECT_FALSE(simPanel_WaitFor("Not available", 1000));
-            EXPECT_EQ(simPanel_Text().find("Urgent call"), std::string::npos);
+            EXPECT_EQ(simPanel_Text().find("Please wait"), std::string::npos);
             EXPECT_EQ(asked(), "");
             expectRest();
             sim_RunFor(5000);

@@ -229,7 +229,7 @@ TEST(TrunkedEmergency, IsNotWithdrawnLikeACallThatWaitsForItsTurn) {
         pers_RegisterSlotClient(&packet, wait, wait, wait, 0);
         pers_PostSlotRequest(&packet, TRUNK_PRIORITY_BLOCK);
         EXPECT_EQ(request(EMERGENCY_START), "");
-        EXPECT_TRUE(simPanel_WaitFor("Urgent call / Cancel"));
+        EXPECT_TRUE(simPanel_WaitFor("Please wait / Cancel"));
         simPanel_Press("left");
         pers_PostSlotRelease(&packet);
         EXPECT_EQ(askedWithin(1000), CALL);

@@ -76,7 +76,7 @@ void home_ShowUnitName() {
 }
 
 void home_ShowText677() {
-    widget_SetSingleTextRow(TEXT_URGENT_CALL);
+    widget_SetSingleTextRow(TEXT_CALL_WAITS);
     home_SetSoftKeyA(LABEL_CANCEL, HOME_ENDS_CALL);
     home_ClearSoftKeyB();
 }

@@ -569,7 +569,7 @@ TEST(Home, WhatEndsWhileTheRadioIsDisabledHasEndedWhenItIsRevived) {
         std::function<void()> begins;
         std::function<void()> ends;
     } cases[] = {
-        {"Urgent call", [] { user_IsTold(PreemptNotice{.begins = true}); },
+        {"Please wait", [] { user_IsTold(PreemptNotice{.begins = true}); },
          [] { user_IsTold(PreemptNotice{}); }},
         {"Calls diverted", [] { user_IsTold(GroupScanStatus{.status = 1, .text = "201"}); },
          [] { user_IsTold(GroupScanStatus{}); }},
