@@ -69,6 +69,17 @@ TEST(Screens, NamesThatDifferOnlyAtTheirEndAreToldApartInAList) {
         pages);
 }
 
+TEST(Screens, ATextThatLeavesNoRoomForItsLabelIsShown) {
+    Personality pages = pages_Default();
+    pages.set(uiText_text, TEXT_LINK_UP, "Kein Satellit in Sichtweite");
+    user_WithRadio(
+        [] {
+            user_Waits(2000);
+            EXPECT_TRUE(user_Chooses("Radio info/Satellites").ends_with("/ Back"));
+        },
+        pages);
+}
+
 TEST(Screens, AButtonForTheChannelShowsWhereItLeadsInPlaceOfAnUnreadText) {
     user_WithRadio([] {
         user_Waits(2000);

@@ -75,7 +75,7 @@ PwRect widget_RowArea(const PwWindow* window) {
 // Names of one fleet often differ only at their end, so it is their middle that goes.
 void widget_DrawFitted(const PwGc& gc, int x, int y, int width, const char* text) {
     if (disp_MeasureText(gc, text) <= width) return draw_Text(gc, x, y, text);
-    const int room = width - disp_MeasureText(gc, DOTS);
+    const int room = std::max(width - disp_MeasureText(gc, DOTS), 0);
     const auto isWithinLetter = [](char byte) { return (byte & 0xC0) == 0x80; };  // of UTF-8
     const char* end = text;
     while (isWithinLetter(*end) || disp_MeasureText(gc, end) > room / 2) end++;
