@@ -467,5 +467,11 @@ TEST(ManyCallsChance, WhoeverHasCalledHisGroupForHelpHearsWhatItSaysAfterwards) 
         scene.app.hangUp();
         sim_RunFor(5000);
         EXPECT_FALSE(scene.calls[0].isMember) << "but he can leave it";
+        scene.end(scene.calls[0].id);
+        sim_RunFor(1000);
+        scene.lastId = 100;  // as after a restart of the bearer
+        scene.begin("dmr-group:101", true);
+        sim_RunFor(2000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
     }));
 }

@@ -71,6 +71,10 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
                                                             &CallControlRecord::sessionId) == 0;
     };
     self.entries.count -= std::ranges::remove_if(self.entries, isGone).size();
+    // Later its number may be that of somebody else's call for help.
+    const bool goesOn =
+        std::ranges::count(sessions, self.returnsTo, &CallControlRecord::sessionId) != 0;
+    if (bearer == self.returnsOn && !goesOn) self.wasOwnHelp = false;
     for (CallControlRecord record : sessions) {
         if (returnsTo(bearer, record.sessionId)) {
             record.originatedHere = false;
