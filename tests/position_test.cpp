@@ -11,6 +11,7 @@
 #include "cp/channel/channelParams.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
+#include "gps/reports/reportTriggers.h"
 #include "pers/calls/callFlag.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/userChannel.h"
@@ -780,6 +781,51 @@ void ownFrames(Personality& pages) {
     pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
     pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
     pages.set(reportTriggers_emergency, 0, 0, 1);
+}
+
+// The report waits until the call for help is over, which is to be seen at once.
+TEST(Position, AwaitingItsTurnOnDmrHidesNobodyInNeed) {
+    constexpr uint32_t HELP_MS = 10'000, SEEN_MS = 5000;
+    const auto callsForHelp = [](ScriptedRadio&) {
+        sim_RunUntil(HELP_MS);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(HELP_MS + SEEN_MS);
+    };
+    for (uint32_t behindMs = 300; behindMs <= 2100; behindMs += 300) {
+        SCOPED_TRACE(behindMs);
+        const auto reports = [=](ScriptedRadio&) {
+            sim_RunUntil(HELP_MS + behindMs);
+            locRep_PostExternalTrigger(LOCREP_TRIGGER_APPLICATION);
+            sim_RunUntil(HELP_MS + SEEN_MS);
+            EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        };
+        sim_Fleet({tracking(callsForHelp, ownFrames), tracking(reports, ownFrames)});
+    }
+}
+
+// That call stays on the display long after its last words.
+TEST(Position, ThatHasAwaitedItsTurnOnDmrHoldsUpNoText) {
+    constexpr uint32_t HELP_MS = 10'000, WRITES_MS = 17'000, ARRIVED_MS = 30'000;
+    const auto callsForHelp = [](ScriptedRadio&) {
+        sim_RunUntil(HELP_MS);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(ARRIVED_MS);
+    };
+    const auto reportsAndWrites = [](ScriptedRadio&) {
+        sim_RunUntil(HELP_MS + 300);
+        locRep_PostExternalTrigger(LOCREP_TRIGGER_APPLICATION);
+        sim_RunUntil(WRITES_MS);
+        simDmr_SendText(SIM_DMR_DIRECT, 2003, "Hello");
+        sim_RunUntil(ARRIVED_MS);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call");
+    };
+    const auto reads = [](ScriptedRadio&) {
+        sim_RunUntil(ARRIVED_MS);
+        simPanel_Press("left");
+        EXPECT_TRUE(simPanel_WaitFor("Base / Hello / Clear  Call log"));
+    };
+    sim_Fleet({tracking(callsForHelp, ownFrames), tracking(reportsAndWrites, ownFrames),
+               tracking(reads, ownFrames)});
 }
 
 TEST(Position, InOwnFramesAllOnADmrChannelHearOfSomebodyInNeedAndOfASentence) {

@@ -449,8 +449,10 @@ bool hasPlaceBeneath() {
     if (!mayHaveMessageBeneath(shown)) return false;
     if (shown.starting || shown.indicationTaken || shown.ending) return false;
     const std::span below(self.levels, self.level);
+    // On DMR, too, a report may have been there before the call.
     return std::ranges::all_of(below, [](const Service* service) {
-        return service && mayBeBeneath(*service) && service->indicationTaken;
+        return service && service->indicationTaken &&
+               (isUnseen(*service) || mayBeBeneath(*service));
     });
 }
 

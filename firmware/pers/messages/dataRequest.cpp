@@ -11,6 +11,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -88,13 +89,16 @@ void tellNoChannel(void* data) {
     tell(static_cast<const Report*>(data)->ops.result, DATAREQ_WITHOUT_CHANNEL);
 }
 
-// A report that nobody acknowledges holds up neither calls nor a choice of the user's.
+// A report that nobody acknowledges holds up neither calls nor a choice of the user's. On DMR it
+// may wait until just that call is over.
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void*) {
-    if (pers_IsReceivedCall(newcomer)) osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
+    const bool isReceived = pers_IsReceivedCall(newcomer);
+    const bool isShownNow = isReceived && dbGet_IsDmrChannel(pers_CurrentServiceTarget());
+    if (isReceived) osMsg_Call<dataReq_StopWaiting>(TASK_ID_PERS);
     const bool mayEnd = pers_IsMessage(pers_CurrentServiceKind());
     const bool isSpeech = newcomer == SERVICE_TALK_KEY || newcomer == SERVICE_DMR_CALL;
     const bool isUsers = pers_IsChannelChoice(newcomer) || pers_IsOwnCall(newcomer) || isSpeech;
-    if (mayEnd && isUsers) return pers_ArbitrateForMessage(newcomer);
+    if (mayEnd && (isUsers || isShownNow)) return pers_ArbitrateForMessage(newcomer);
     return ARBITRATE_WAIT;
 }
 
