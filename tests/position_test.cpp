@@ -560,6 +560,29 @@ TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {
     }
 }
 
+TEST(Position, OfTwoWhoWaitForItsEndToTalkOneIsHeard) {
+    constexpr uint32_t REPORTS_MS = 10'000;
+    const auto changed = [](Personality& pages) {
+        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+                  CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    const auto reports = [](ScriptedRadio&) {
+        sim_RunUntil(REPORTS_MS);
+        locRep_PostExternalTrigger(LOCREP_TRIGGER_APPLICATION);
+        sim_RunUntil(15'000);
+    };
+    const auto talks = [](uint32_t fromMs, bool isFirst) {
+        return [=](ScriptedRadio&) {
+            sim_RunUntil(fromMs);
+            buttons_Talk(true);
+            sim_RunFor(2000);
+            EXPECT_EQ(sim_TransmitsWithin(100), isFirst);
+        };
+    };
+    sim_Fleet({tracking(reports), tracking(talks(REPORTS_MS + 350, true), changed),
+               tracking(talks(REPORTS_MS + 550, false), changed)});
+}
+
 TEST(Position, GoesAlongWithSpeechButNotTooOften) {
     enum Place : uint32_t { BEFORE, BEHIND };
     const auto attached = [](Place place) {

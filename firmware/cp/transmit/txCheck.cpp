@@ -9,6 +9,7 @@
 #include "cp/scan/convScan.h"
 #include "cp/signalling/convData.h"
 #include "cp/signalling/toneBurst.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "rf/receiver/noiseSquelch.h"
 #include "rf/receiver/rxLevel.h"
@@ -22,6 +23,7 @@ namespace {
 constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
+constexpr uint32_t LEAST_WAIT_MS = 500;  // where there is a packet
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
 
@@ -46,6 +48,8 @@ constinit struct {
     SoftTimer* lingerTimer;
 
     bool checking;
+    bool awaitsPacket;
+    uint64_t askedMs;
     VetoQuestion question;
     SoftTimer* checkTimer;
 } self{};
@@ -295,10 +299,19 @@ VetoAnswer judge(const VetoQuestion& question) {
     return waits ? VETO_LATER : answer;
 }
 
+// Several may have waited for the end of the same packet. They begin in the order in which they
+// have pressed PTT, and the second hears the first.
+bool isTooSoon() {
+    const uint64_t waitedMs = osClock_Milliseconds() - self.askedMs;
+    if (!self.awaitsPacket || waitedMs >= LEAST_WAIT_MS) return false;
+    osTimer_Start(self.checkTimer, static_cast<uint32_t>(LEAST_WAIT_MS - waitedMs));
+    return true;
+}
+
 // Something that the answer may wait for is known now.
 void checkAgain() {
     const VetoAnswer answer = judge(self.question);
-    if (answer == VETO_LATER) return;
+    if (answer == VETO_LATER || (answer == VETO_NONE && isTooSoon())) return;
     busyChk_Cancel();
     cp_PostVetoAnswer(answer);
 }
@@ -320,7 +333,9 @@ void wait(const VetoQuestion& question) {
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);
     }
-    osTimer_Start(self.checkTimer, isAmidPacket(question) ? LONGEST_PACKET_MS : LONGEST_CHECK_MS);
+    self.awaitsPacket = isAmidPacket(question);
+    self.askedMs = osClock_Milliseconds();
+    osTimer_Start(self.checkTimer, self.awaitsPacket ? LONGEST_PACKET_MS : LONGEST_CHECK_MS);
 }
 
 void onWaitOver() {
