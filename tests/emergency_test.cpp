@@ -1429,11 +1429,11 @@ TEST(Emergency, LetsNobodyHearStrangersWhereTheChannelIsNotQuiet) {
     sim_Fleet({{victim, withTone}, {colleague, withTone}});
 }
 
-// Else his colleagues' alarm tone would go on over what he says right behind his call.
 TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
     constexpr SceneChannel DMR{6};
-    const auto change = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, DMR},
-                             Set{emergency_cycles, EMERGENCY_CYCLES_NONE});
+    const auto change =
+        with(Set{emergency_ownChannel, 1}, Set{emergency_channel, DMR},
+             Set{emergency_cycles, EMERGENCY_CYCLES_NONE}, Set{emergency_cycleCount, 0});
     const auto victim = [] {
         SimController port;
         startOn(port, "g010001");
@@ -1489,6 +1489,7 @@ TEST(Emergency, WhoTalksAtOnceBehindAnMdc1200AlarmIsHeard) {
     }
 }
 
+// Else his colleagues' alarm tone would go on over what he says right behind his call.
 TEST(Emergency, SaysWhoTalksAlsoOnAChannelOfItsOwn) {
     constexpr uint16_t MDC1200 = 11;
     const auto onOwnChannel = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, MDC1200});

@@ -26,6 +26,9 @@ namespace {
 // Whoever has talked for that long before his microphone opens hears the answer first.
 constexpr uint32_t SPEECH_MS = 1000, ANSWER_MS = 3000;
 
+// Behind an alarm alone, whose settings say nothing of cycles.
+constexpr uint32_t LISTEN_WITHOUT_CYCLES_MS = 60'000;
+
 enum CycleState : uint8_t {
     CYCLE_IDLE,
     CYCLE_STARTED,
@@ -65,8 +68,13 @@ bool isBetween(CycleState first, CycleState last) {
 bool opensMicrophone() { return emergency_Setting(emergency_cycles) != EMERGENCY_CYCLES_NONE; }
 bool hasCyclesLeft() {
     if (self.hasTalkedLast) return false;
+    if (!opensMicrophone()) return self.cycles == 0;
     return emergency_Setting(emergency_cycles) == EMERGENCY_CYCLES_ENDLESS ||
            self.cycles < emergency_Setting(emergency_cycleCount);
+}
+uint32_t listenMs() {
+    if (!opensMicrophone()) return LISTEN_WITHOUT_CYCLES_MS;
+    return emergency_Setting(emergency_listenSeconds) * 1000;
 }
 
 // Where the radio has gone to another channel for this, it goes back at the end, and whoever
@@ -115,10 +123,7 @@ void emergencyCycle_StartPause() {
     self.state = CYCLE_LISTENS;
     // Each of them has his turn before one's own next one.
     const uint32_t turns = std::max(emergencyTurn_OthersInNeed(), 1u);
-    uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000 * turns;
-    // His colleagues have no less time to answer an alarm alone.
-    if (!opensMicrophone()) listenMs += emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
-    osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs, self.cycles != 0));
+    osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs() * turns, self.cycles != 0));
 }
 
 void emergencyCycle_EndTransmit(bool counts) {
@@ -207,8 +212,7 @@ constexpr ChannelUserOps userOps = {
 
 void emergencyCycle_BeginCycle() {
     if (!hasCyclesLeft()) {
-        const uint32_t listenMs = emergency_Setting(emergency_listenSeconds) * 1000;
-        if (!leavesChannel() || !emergencyTurn_Converses(self.pauseTimer, listenMs))
+        if (!leavesChannel() || !emergencyTurn_Converses(self.pauseTimer, listenMs()))
             return emergencyCycle_Finish();
         self.state = CYCLE_LISTENS;
         return;
