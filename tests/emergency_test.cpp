@@ -1396,6 +1396,24 @@ TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
     }
 }
 
+TEST(Emergency, OpensNoOtherChannelBehindAQuietOneOfItsOwn) {
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t SELECTIVE_PROFILE = 2;
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
+        with(Set{emergency_ownChannel, 1}, Set{emergency_channel, SELECTIVE})(pages);
+    };
+    onRadio(change, [] {
+        SimController().ask("g010003", 1000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(5000);
+        ask(EMERGENCY_TOGGLE);
+        sim_RunFor(5000);
+        scene_Carrier(WITH_CTCSS);  // strangers
+        sim_RunFor(500);
+        EXPECT_FALSE(audioPage_Text().ends_with("MHz\n")) << audioPage_Text();
+    });
+}
+
 // There the channel's tone (CTCSS) opens for him.
 TEST(Emergency, LetsNobodyHearStrangersWhereTheChannelIsNotQuiet) {
     constexpr const char* CHANNEL = "g010005";

@@ -66,7 +66,8 @@ void emergencyExit_ReturnToChannel() {
     const bool wasOnScan = record.scanList != PARAM_NO_RECORD;
     const bool isBack = wasOnScan ? emergency_Setting(emergency_ownChannel) != 1
                                   : record.channel == pers_GetLastUserTarget();
-    if (!isBack || emergency_GetKind() != EMERGENCY_KIND_SHOWN) return;
+    if (emergency_GetKind() != EMERGENCY_KIND_SHOWN) return;
+    if (!isBack) return chanLevel_CloseForHelp();
     // None, if he has ended it before it had a channel.
     if (dbGet_FindProfile(record.channel, &profile)) chanLevel_OpenForHelp(profile);
 }

@@ -317,6 +317,9 @@ void chanLevel_OpenForHelp(uint16_t profile) {
     self.helpUntilMs = osClock_Milliseconds() + LONGEST_FOR_HELP_MS;
     chanLevel_Open(MONITOR_FOR_CALL);
 }
+void chanLevel_CloseForHelp() {
+    if (std::exchange(self.helpUntilMs, 0) != 0) chanLevel_Close(MONITOR_FOR_CALL);
+}
 void chanLevel_Close(MonitorUser user, bool indicate) {
     self.users &= ~user;
     if (self.users != 0) return;

@@ -34,6 +34,7 @@ void chanLevel_Step(MonitorEvent event, bool always = false, bool indicate = fal
 enum MonitorUser : uint8_t { MONITOR_FOR_TONES = 1, MONITOR_FOR_CALL = 2 };
 void chanLevel_Open(MonitorUser user);
 void chanLevel_OpenForHelp(uint16_t profile);  // speech of or for somebody in need will follow
+void chanLevel_CloseForHelp();                 // on another channel strangers would be heard
 void chanLevel_Close(MonitorUser user, bool indicate = false);
 bool chanLevel_IsOpenFor(MonitorUser user);
 bool chanLevel_IsOpenForHelp();   // for a call that comes from somebody in need
