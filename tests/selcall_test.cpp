@@ -35,6 +35,7 @@
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simRings.h"
+#include "sim/testing/simSite.h"
 
 namespace {
 
@@ -292,6 +293,33 @@ TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
             {{{letGo}}, 5000, {"p08"}},
         },
         answers);
+}
+
+TEST(Selcall, FailsThoughOthersAreHeardAllDay) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d012349-12345"}}, 1800, {"", "r00030FF12349-12345", "r00030FF12349-12345"}},
+            {{{}, {}, {"panel carrier 441.5 -70"}}, 25'000, {"p1C0 p3A"}},
+        },
+        [](Personality& pages) { answerCalls(pages); });
+}
+
+TEST(Selcall, FailsThoughItsCallerTalksWhileHeHearsTheRepeater) {
+    const SimSite repeater("analog");
+    const auto repeated = [](Personality& pages) {
+        answerCalls(pages);
+        pages.set(channel_receiveHz, SELECTIVE, 0, 440'200'000);
+        pages.set(channel_transmitHz, SELECTIVE, 0, 430'200'000);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d012349-12345"}}, 1800, {"", "r00030FF12349-12345", "r00030FF12349-12345"}},
+            {{{[] { buttons_Talk(true); }}}, 1000, {"p07"}},
+            {{{[] { buttons_Talk(false); }}}, 10'000, {"p08 p1C0 p3A"}},
+        },
+        repeated);
 }
 
 TEST(Selcall, IsAnsweredAlsoWhereOnlyTheCallersLastDigitsAreSent) {

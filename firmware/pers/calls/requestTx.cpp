@@ -1,5 +1,7 @@
 #include "pers/calls/requestTx.h"
 
+#include <algorithm>
+
 #include "pers/calls/localCall.h"
 #include "pers/calls/txSequence.h"
 #include "pers/channel/activityRequests.h"
@@ -13,7 +15,10 @@ namespace {
 constexpr TxSequenceEvents events{PERS_REQUEST_ACTIVE, PERS_REQUEST_REFUSED, PERS_REQUEST_FINISHED,
                                   PERS_REQUEST_RELEASED};
 
-constexpr uint32_t LONGEST_PAUSE_MS = 5000;  // in a conversation
+constexpr uint32_t LONGEST_ANSWER_MS = 20'000;
+constexpr uint32_t TAIL_BEGINS_MS = 400;  // of a repeater, behind the user's words
+// Shorter ones may be such a tail, or a call of others with its reply.
+constexpr uint32_t SHORTEST_SPEECH_MS = 3200;
 
 constinit struct {
     SignallingItem item;
@@ -23,8 +28,8 @@ constinit struct {
     bool wantsAnswer;
     uint32_t answerMs;
     uint32_t mostRepeats;
-    uint64_t sentMs;
-    bool isConversation;  // the user has talked to whomever he has heard since
+    uint64_t offAirMs;    // the end of the call, or of what the user has said since
+    bool isConversation;  // he has answered somebody who has talked behind that
 } self{};
 
 bool goesOutAnyway(SignallingItemKind itemKind) {
@@ -34,15 +39,31 @@ bool goesOutAnyway(SignallingItemKind itemKind) {
 
 void transmit();
 
-// With the monitor on something is always heard.
-bool doesAnybodyTalk() {
-    return pers_IsChannelBusy() || (chanLevel_IsBlocked() && !chanLevel_IsHeld());
+bool wasSpeechHeard() {
+    const uint64_t endedMs = osClock_Milliseconds() - chanLevel_QuietMs();
+    return endedMs - chanLevel_HeardMs() > SHORTEST_SPEECH_MS;
+}
+
+bool isSpokenTo() {
+    const uint64_t beganMs = chanLevel_HeardMs();
+    if (chanLevel_IsHeld() || beganMs <= self.offAirMs) return false;
+    return beganMs - self.offAirMs > TAIL_BEGINS_MS || wasSpeechHeard();
+}
+
+// Others may talk all day, and with the monitor on something is always heard.
+uint64_t silentMs() {
+    if (pers_IsChannelBusy()) return 0;
+    const uint64_t ownMs = osClock_Milliseconds() - self.offAirMs;
+    if (chanLevel_IsHeld() || ownMs > LONGEST_ANSWER_MS) return ownMs;
+    if (chanLevel_IsBlocked()) return 0;
+    return wasSpeechHeard() ? std::min(ownMs, chanLevel_QuietMs()) : ownMs;
 }
 
 // The called radio's own answer may be lost, or drowned by whoever talks at once: its user answers
-// all the same. While anybody talks the call is neither over nor repeated.
+// all the same. While they converse the call is neither over nor repeated.
 void onNoAnswer() {
-    if (doesAnybodyTalk()) return txSeq_Wait(LONGEST_PAUSE_MS, onNoAnswer);
+    const uint64_t ms = silentMs();
+    if (ms < self.answerMs) return txSeq_Wait(self.answerMs - ms, onNoAnswer);
     if (self.isConversation && reqCall_LeadsToConversation()) return txSeq_Succeed();
     if (self.repeats >= self.mostRepeats) return txSeq_Fail(CALL_NO_ANSWER);
     self.repeats++;
@@ -58,7 +79,6 @@ void onOffAir() {
 }
 
 void onSent() {
-    self.sentMs = osClock_Milliseconds();
     txSeq_ReleaseChannel(onOffAir);
     reqCall_Resume();
 }
@@ -91,7 +111,6 @@ bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
 void reqTx_OnAnswer(const CallAnswer& answer) {
     if (reqTx_IsWaitingAnswer()) txSeq_Succeed(&answer);
 }
-void reqTx_OnTalkKey() {
-    self.isConversation |= reqTx_IsWaitingAnswer() && chanLevel_HeardMs() > self.sentMs;
-}
+void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
+void reqTx_OnOffAir() { self.offAirMs = osClock_Milliseconds(); }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }

@@ -60,6 +60,7 @@ constinit struct {
     bool timerRestarts;  // after an interruption; else it goes on
     bool isData;         // heard or sent last: behind it, and its answer, the timer only goes on
     uint64_t heardMs;    // since then somebody is heard
+    uint64_t quietMs;    // or nobody
     uint32_t periodMs;   // 0: until somebody ends it
     uint32_t remainingMs;
 } self{};
@@ -249,6 +250,7 @@ void chanLevel_OnBlockChange(bool heard) {
         self.isData = false;
         self.heardMs = osClock_Milliseconds();
     } else {  // data alone is over sooner than speech
+        self.quietMs = osClock_Milliseconds();
         self.isData &= osClock_Milliseconds() - self.heardMs < LONGEST_DATA_MS;
     }
     self.hearing == HEARING_ON ? chanLevel_Suspend() : chanLevel_Resume();
@@ -349,6 +351,9 @@ bool chanLevel_IsTimed() { return isTimed(self.state); }
 bool chanLevel_IsHeld() { return self.state == STATE_HELD || self.state == STATE_HELD_BY_PROFILE; }
 bool chanLevel_IsBlocked() { return self.hearing == HEARING_ON; }
 uint64_t chanLevel_HeardMs() { return self.heardMs; }
+uint64_t chanLevel_QuietMs() {
+    return self.hearing == HEARING_ON ? 0 : osClock_Milliseconds() - self.quietMs;
+}
 
 void chanLevel_Report() { pers_PostFor(REQUESTER_UI, MonitorLevelNotice{.level = self.level}); }
 

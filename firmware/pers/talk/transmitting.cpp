@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "pers/calls/requestTx.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
@@ -42,6 +43,7 @@ void tellTransmit(TransmitState state, uint8_t profile) {
 void persAct_OnActivityEnded() {
     self.value = 0;
     chanLevel_Resume();
+    reqTx_OnOffAir();
     emergencyChannel_OnHostReady();
     emergency_OnNoTransmitter();
     persRxOverride_Resend();
