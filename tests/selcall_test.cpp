@@ -272,6 +272,19 @@ TEST(Selcall, IsNotAnsweredByWhoeverAnswersSomebodyElse) {
         [](Personality& pages) { answerCalls(pages); });
 }
 
+TEST(Selcall, IsAnsweredAlsoByTheSecondNumberOfAUnit) {
+    const auto numbers = [](Personality& pages) {
+        answerCalls(pages);
+        pages.set(profile_repliesToSecondAddress, CALLS_PROFILE, 0, 1);
+        for (uint32_t place = 0; const uint32_t digit : {3, 5, 7, 9, 2}) {
+            pages.set(selectiveCall_ownAddress2, 1, place++, digit);
+        }
+    };
+    sim_PlayScript(
+        {{{{"g010005"}, {"g010005"}}, 500, {}}, {{{"d035792-12345"}}, 4000, {"p1C1", CALLED}}},
+        numbers);
+}
+
 // The radio's own answer is lost where its caller talks at once.
 TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
     const auto talk = [] { buttons_Talk(true); };

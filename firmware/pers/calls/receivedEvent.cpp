@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <span>
 #include <string_view>
+#include <utility>
 
 #include "cp/channel/presentChannel.h"
 #include "pers/calls/callSessions.h"
@@ -31,6 +32,7 @@ void tellScan(CpMessage event) {
 
 constinit struct {
     TimeoutHolder scanStays{nullptr, [](TimeoutHolder*) { tellScan(CP_MSG_SCAN_CALL_ENDS); }};
+    CallAddress calledByOthers;  // who hasn't answered them yet
 } self{};
 
 CallAddress addressOf(const uint8_t (&digits)[13], uint8_t length, uint32_t number) {
@@ -112,14 +114,22 @@ bool isWhomTheRadioCalls(const CallAddress& unit) {
     return text.empty() || !std::ranges::search(text, digitsOf(unit), fits).empty();
 }
 
+// Whoever answers with a number that nobody has called was called by his second one.
+bool isForOthers(const CallAddress& unit) {
+    const CallAddress others = std::exchange(self.calledByOthers, {});
+    return !isWhomTheRadioCalls(unit) && std::ranges::equal(digitsOf(others), digitsOf(unit));
+}
+
 // A selective call is answered with a call of the called radio to itself. Others may call each
 // other meanwhile, or the same radio.
 bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call) {
     if (event.subClass != SIGNALLING_ANSWER && event.eventKind != SIGNALLING_OVERHEARD)
         return false;
     if (event.phase == SIGNALLING_MDC1200) return true;
-    const bool isReply = isToItsCaller(call) && isWhomTheRadioCalls(call.called);
-    if (event.subClass != SIGNALLING_ANSWER && !isReply) return false;
+    if (event.subClass != SIGNALLING_ANSWER) {
+        if (!isToItsCaller(call)) self.calledByOthers = call.called;
+        if (!isToItsCaller(call) || isForOthers(call.called)) return false;
+    }
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,
                     .level = call.level,
