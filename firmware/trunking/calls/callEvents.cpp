@@ -511,7 +511,7 @@ void callMgr_OnEvent(TrunkEvent event) {
     if (event == TRUNK_EVENT_QUEUED) onProgress(TRUNK_OUT_QUEUED);
     if (event == TRUNK_EVENT_RINGING) onProgress(TRUNK_OUT_RINGING);
     if (event == TRUNK_EVENT_CONNECTED) onConnected();
-    if (event == TRUNK_EVENT_CHANNEL_CHANGED) {
+    if (event == TRUNK_EVENT_CHANNEL_CHANGED && callMgr_HasCall()) {
         tell(TrunkConnectedNotice{.status = TRUNK_UP_CHANNEL_CHANGED});
     }
     if (event >= TRUNK_EVENT_ON_CHANNEL) callMgr_OnKeyEvent(event == TRUNK_EVENT_MAY_TALK);

@@ -60,7 +60,8 @@ TEST(TrunkedCalls, EachEndOfASetUpIsToldAndFreesTheRadio) {
             SCOPED_TRACE(row.told);
             EXPECT_EQ(dial("41"), TRUNK_ACCEPTED);
             EXPECT_EQ(asked(), "call 1/201 ");
-            say({TRUNK_EVENT_QUEUED, TRUNK_EVENT_RINGING, row.event});
+            // The last one has crossed the end on its way.
+            say({TRUNK_EVENT_QUEUED, TRUNK_EVENT_RINGING, row.event, TRUNK_EVENT_CHANNEL_CHANGED});
             EXPECT_EQ(told(), std::string("started queued ringing ") + row.told);
             expectRest();
         }
