@@ -268,6 +268,12 @@ TEST(Selcall, IsNotAnsweredByWhoeverAnswersSomebodyElse) {
             ALL_TO_SELECTIVE,
             {{{"d012349-12345"}}, 2500, {"", "r00030FF12349-12345", "r00030FF12349-12345"}},
             {{{}, {}, {"d012346-12347"}}, 8000, {others + " p1C0 p3A", "r00000FF12347", "p1C1"}},
+            // He doesn't hear a call that goes out with his own.
+            {{{}, {}, {"c"}}, 500, {"", "", "p3A"}},
+            {{{}, {}, {"d012346-12347"}}, 50, {}},
+            {{{"d012349-12345"}},
+             9000,
+             {"r00030FF12346-12346 p1C0 p3A", OVER + "r00000FF12347", "p1C1"}},
         },
         [](Personality& pages) { answerCalls(pages); });
 }

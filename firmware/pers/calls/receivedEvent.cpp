@@ -114,10 +114,12 @@ bool isWhomTheRadioCalls(const CallAddress& unit) {
     return text.empty() || !std::ranges::search(text, digitsOf(unit), fits).empty();
 }
 
-// Whoever answers with a number that nobody has called was called by his second one.
-bool isForOthers(const CallAddress& unit) {
+// Whom the radio has called by his second number answers with his first one.
+bool isForOthers(const ReceivedCallRecord& call) {
     const CallAddress others = std::exchange(self.calledByOthers, {});
-    return !isWhomTheRadioCalls(unit) && std::ranges::equal(digitsOf(others), digitsOf(unit));
+    if (isWhomTheRadioCalls(call.called)) return false;
+    return !paramDb_ReadField(profile_repliesToSecondAddress, call.profile) ||
+           std::ranges::equal(digitsOf(others), digitsOf(call.called));
 }
 
 // A selective call is answered with a call of the called radio to itself. Others may call each
@@ -128,7 +130,7 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
     if (event.phase == SIGNALLING_MDC1200) return true;
     if (event.subClass != SIGNALLING_ANSWER) {
         if (!isToItsCaller(call)) self.calledByOthers = call.called;
-        if (!isToItsCaller(call) || isForOthers(call.called)) return false;
+        if (!isToItsCaller(call) || isForOthers(call)) return false;
     }
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,
