@@ -314,6 +314,17 @@ TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
         answers);
 }
 
+TEST(Selcall, IsAnsweredAlsoByAReplyThatItsCallerTalksOver) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 1800, {"", CALLED, OVERHEARD}},
+            {{{[] { buttons_Talk(true); }}}, 2000, {"p07", "", "r00030FF12346-12346"}},
+            {{{[] { buttons_Talk(false); }}}, 10'000, {"p08"}},
+        },
+        [](Personality& pages) { answerCalls(pages); });
+}
+
 TEST(Selcall, FailsThoughOthersAreHeardAllDay) {
     sim_PlayScript(
         {

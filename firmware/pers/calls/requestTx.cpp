@@ -9,6 +9,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/osClock.h"
 #include "settings/profiles.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -47,7 +48,8 @@ bool wasSpeechHeard() {
 bool isSpokenTo() {
     const uint64_t beganMs = chanLevel_HeardMs();
     if (chanLevel_IsHeld() || beganMs <= self.offAirMs) return false;
-    return beganMs - self.offAirMs > TAIL_BEGINS_MS || wasSpeechHeard();
+    const bool isSimplex = dbGet_IsSimplex(callSess_Current(SESSION_LOCAL)->request.channel);
+    return isSimplex || beganMs - self.offAirMs > TAIL_BEGINS_MS || wasSpeechHeard();
 }
 
 // Others may talk all day, and with the monitor on something is always heard.
