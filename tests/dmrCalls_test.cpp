@@ -32,6 +32,7 @@
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/transmits.h"
 
 namespace {
 
@@ -112,6 +113,27 @@ TEST(DmrCalls, WhoeverHasCalledIsNotAnsweredOnAnotherChannel) {
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
                    simDmr_Radio(SIM_DMR_DIRECT, drives, awaitsAnswers)});
     }
+}
+
+// His radio had scanned an analog channel before: it sent on for 25 s, since PTT waited for the
+// text, and the text for PTT.
+TEST(DmrCalls, WhoeverTalksAmidAScanWhileHisTextWaitsLeavesTheChannelAsHeLetsGo) {
+    const auto scans = [] {
+        scene_StartScan(LIST_VOTING);
+        sim_RunUntil(6000);
+        scene_Carrier(REGION_A);
+        sim_RunUntil(7000);
+        simDmr_SendText(ChannelEntry{SIM_DMR_DIRECT}, 2009, "Hello");
+        simDmr_Talk(7500, 7800);
+        sim_RunUntil(12'000);
+        EXPECT_FALSE(sim_TransmitsWithin(500));
+    };
+    const auto talks = [] { simDmr_Talk(6500, 9000); };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_VOTING, {REGION_A, SIM_DMR_DIRECT});
+        pages.set(profile_textKind, SIM_DMR_PROFILE, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, change), simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 TEST(DmrCalls, AGroupCallIsShownUntilItsHangTimeIsOver) {

@@ -451,6 +451,7 @@ bool sdl_SendText(uint8_t leadIn, std::string_view text, SdlMode mode) {
 }
 
 bool sdl_IsSending() { return self.busy || self.sendsAck; }
+bool sdl_UsesModem() { return sdl_IsSending() && !isOnDmr(); }
 
 bool sdl_AssembleFrame(std::span<const uint8_t> frame, bool isWhole, SdmAssembly* assembly) {
     constexpr size_t REPEATED = 2;  // letter and code

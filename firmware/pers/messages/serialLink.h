@@ -41,6 +41,7 @@ struct SdlSendRecord {
 [[nodiscard]] bool sdl_SendBlock(uint8_t leadIn, std::string_view block, SdlMode mode);
 [[nodiscard]] bool sdl_SendText(uint8_t leadIn, std::string_view text, SdlMode mode);
 bool sdl_IsSending();    // a message, or an acknowledgement
+bool sdl_UsesModem();    // for that; a DMR channel has its own
 void sdl_StopWaiting();  // for the end of others' speech: the message has failed
 
 // --- Receiving

@@ -64,7 +64,7 @@ void step(StepEvent event) { machine_Step(self.machine, event); }
 // Where a call for help is followed by the place of its user, he may talk at once. The modem sends
 // one thing at a time.
 bool awaitData() {
-    const bool waits = self.channelKind == 0 && sdl_IsSending();
+    const bool waits = self.channelKind == 0 && sdl_UsesModem();
     if (waits) self.awaited = AWAITS_DATA;
     return waits;
 }
