@@ -178,6 +178,25 @@ TEST(DmrSiteCalls, WhoeverAnswersInTheLastMomentOfTheRingingIsInTheCall) {
                  [](Personality& pages) { pages.set(hunting_ringing, SIM_DMR, 0, 4); });
 }
 
+// It asks again then, and need not be heard: the site still has its call.
+TEST(DmrSiteCalls, ACallThatWaitsOutlastsAFadeAlsoWhereNobodyAnswersItsRadio) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     for (const char* call : {"call 201", "call 202", "call 203"}) site.type(call);
+                     simDmr_At(1);  // they last for 20 s
+                     radio.dial("2000");
+                     simDmr_At(2);
+                     site.type("answer ignore");
+                     panel_Do("away on");
+                     simDmr_At(2.4);
+                     panel_Do("away off");
+                     EXPECT_EQ(simDmr_WhereAt(8), "5/1 sets up");
+                     site.type("answer accept");
+                     EXPECT_TRUE(simDmr_WhereAt(21).ends_with("in a call"));
+                     hangUp(radio, 21);
+                 }});
+}
+
 TEST(DmrSiteCalls, TheHabitsOfOtherControllersChangeNothing) {
     const std::vector<std::string> controllers[] = {
         {"lateEntry on", "acksFirst on", "clearsAll on", "version 0"},

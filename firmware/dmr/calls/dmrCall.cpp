@@ -366,6 +366,10 @@ void dmrCall_OnSiteAgain() {
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
 }
 
+void dmrCall_OnFadeOver() {
+    if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnFadeOver();
+}
+
 void dmrCall_Route(uint16_t channelWord, const DmrMsg& message) {
     if (self.phase == DMR_CALL_STOPPED) return;
     if (!hunt_IsInService() && !cannotWait(message)) return;

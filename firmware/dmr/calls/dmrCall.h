@@ -11,6 +11,7 @@ void dmrCall_Start(const SignallingStartParams& params);
 void dmrCall_Stop(SignallingStop reason, void (*done)());
 void dmrCall_OnNewSite();    // it knows nothing of a call that the former one was setting up
 void dmrCall_OnSiteAgain();  // this one, or one that shares its registrations, may know of it
+void dmrCall_OnFadeOver();   // this one has it still
 
 // --- What is received
 

@@ -84,6 +84,13 @@ void dmrOutgoing_OnAccessDone(DmrSigResult result) {
     baseLib_TimeoutArm(&self.grace, GRACE_MS);
 }
 
+bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
+
+// Else the site still has the call. Somebody in need calls again at once.
+void onAskedBehindFade(DmrSigResult result) {
+    if (result == DMR_SIG_DONE || callsForHelp()) dmrOutgoing_OnAccessDone(result);
+}
+
 // The site has heard the request, and has so long for its next word.
 void dmrOutgoing_Responded() {
     if (dmrRaReq_IsUnsent()) return;
@@ -368,8 +375,6 @@ bool isWanted(const DmrGrant& grant) {
            dmrReq_IsChannelUsable(grant);
 }
 
-bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
-
 // An emergency waits for its own grant, which may not say so, and doesn't slip into a call that
 // isn't its own to end. The site must also learn of it, or it would end the call as soon as the
 // others there need no more help, and wouldn't tell those who come later.
@@ -453,6 +458,12 @@ void dmrOutgoing_OnNewSite() {
     baseLib_TimeoutCancel(&self.response);
     self.rings = false;
     dmrRaReq_Submit(request(), dmrOutgoing_OnAccessDone);
+}
+
+// The grant may have been lost.
+void dmrOutgoing_OnFadeOver() {
+    if (!isCall() || self.cancels || dmrRa_IsActive(DMR_RA_CALLS)) return;
+    dmrRaReq_Submit(request(), onAskedBehindFade);
 }
 
 // For an offered call the request only steps back: it goes on if nobody takes that one.

@@ -28,6 +28,7 @@ bool dmrOutgoing_AsksForData();                  // and not only whether it is t
 bool dmrOutgoing_IsGroupTarget(uint32_t group);  // of the call that is being set up
 
 void dmrOutgoing_OnNewSite();
+void dmrOutgoing_OnFadeOver();
 void dmrOutgoing_Cancel();
 void dmrOutgoing_OnGuardExpiry();
 void dmrOutgoing_Stop(bool isMadeAgain);  // by the call manager, at a site of the other protocol

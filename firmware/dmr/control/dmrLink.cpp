@@ -169,7 +169,7 @@ void onEvent(const DmrChannelReport& report) {
     } else if (code == DMR_CTL_BURST || code == DMR_CTL_BAD_BURST) {
         errcheck_OnFrame(code == DMR_CTL_BAD_BURST);
         // The site's answer to a call may be lost, and no site repeats a grant for long.
-        if (code == DMR_CTL_BURST && hunt_HasJustFaded()) dmrCall_OnSiteAgain();
+        if (code == DMR_CTL_BURST && hunt_HasJustFaded()) dmrCall_OnFadeOver();
         hunt_RecordFrame(code == DMR_CTL_BURST);
     } else if (code != DMR_CTL_OTHER) {
         if (code <= DMR_CTL_NO_SYNC) self.state = code;
