@@ -315,6 +315,30 @@ TEST(DmrSpeech, PoliteRadioTalksBehindTheDataOfAnother) {
     }
 }
 
+// The hang time of the call ends as he waits for the end of the text.
+TEST(DmrSpeech, WhoeverAnswersAloneAmidTheDataOfAnotherIsHeardByTheCallerAlone) {
+    constexpr uint32_t CALLS_MS = 4000, WRITES_MS = 8700, LONGEST_WAIT_MS = 1200;
+    for (uint32_t answersMs = 9550; answersMs <= 9650; answersMs += 50) {
+        SCOPED_TRACE(answersMs);
+        const auto calls = [=] {
+            sim_RunUntil(CALLS_MS - 1000);
+            SimController().ask("d72002", 50);
+            simDmr_Talk(CALLS_MS, CALLS_MS + 2000);
+            EXPECT_TRUE(simDmr_HearsAt(answersMs + LONGEST_WAIT_MS));
+        };
+        const auto answers = [=] { simDmr_Talk(answersMs, answersMs + 2000); };
+        const auto writes = [=] {
+            sim_RunUntil(WRITES_MS);
+            simDmr_SendText(SIM_DMR_DIRECT, 2001, "Hello");
+            EXPECT_FALSE(simDmr_HearsAt(answersMs + LONGEST_WAIT_MS));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
+                   simDmr_Radio(SIM_DMR_DIRECT, answers,
+                                changing(channel_busyLockout, SIM_DMR_DIRECT, 5)),
+                   simDmr_Radio(SIM_DMR_DIRECT, writes)});
+    }
+}
+
 TEST(DmrSpeech, WhoHasTalkedOverAnotherHearsHisRest) {
     const auto interrupts = [] {
         simDmr_Talk(4000, 4500);

@@ -50,6 +50,7 @@ constinit struct {
     bool checking;
     bool awaitsPacket;
     uint64_t askedMs;
+    uint32_t waitedMs;
     VetoQuestion question;
     SoftTimer* checkTimer;
 } self{};
@@ -299,6 +300,12 @@ VetoAnswer judge(const VetoQuestion& question) {
     return waits ? VETO_LATER : answer;
 }
 
+void answerWaiting(VetoAnswer answer) {
+    self.waitedMs = static_cast<uint32_t>(osClock_Milliseconds() - self.askedMs);
+    busyChk_Cancel();
+    cp_PostVetoAnswer(answer);
+}
+
 // Several may have waited for the end of the same packet. They begin in the order in which they
 // have pressed PTT, and the second hears the first.
 bool isTooSoon() {
@@ -312,8 +319,7 @@ bool isTooSoon() {
 void checkAgain() {
     const VetoAnswer answer = judge(self.question);
     if (answer == VETO_LATER || (answer == VETO_NONE && isTooSoon())) return;
-    busyChk_Cancel();
-    cp_PostVetoAnswer(answer);
+    answerWaiting(answer);
 }
 
 void onBusyChange(BusyState) {
@@ -341,8 +347,7 @@ void wait(const VetoQuestion& question) {
 void onWaitOver() {
     if (!self.checking || osTimer_IsRunning(self.checkTimer)) return;  // of an earlier check
     const VetoAnswer answer = judgeNow(self.question);
-    busyChk_Cancel();
-    cp_PostVetoAnswer(answer == VETO_LATER ? VETO_UNDECIDED_IN_TIME : answer);
+    answerWaiting(answer == VETO_LATER ? VETO_UNDECIDED_IN_TIME : answer);
 }
 
 constexpr MsgRow messages[] = {
@@ -415,9 +420,12 @@ void gate_StopNow() {
 
 VetoAnswer busyChk_Check(const VetoQuestion& question) {
     const VetoAnswer answer = judge(question);
-    if (answer == VETO_LATER && !question.atOnce) wait(question);
+    if (question.atOnce) return answer;
+    self.waitedMs = 0;
+    if (answer == VETO_LATER) wait(question);
     return answer;
 }
+uint32_t busyChk_WaitedMs() { return self.waitedMs; }
 
 void busyChk_Cancel() {
     if (!std::exchange(self.checking, false)) return;

@@ -21,5 +21,6 @@ void gate_StopNow();
 // The check that conventional channels have of their own.
 VetoAnswer busyChk_Check(const VetoQuestion& question);
 void busyChk_Cancel();
+uint32_t busyChk_WaitedMs();  // so long the latest request has waited for its answer
 
 bool txCheck_HandleMessage(const TaskMessageBody& body);

@@ -7,6 +7,7 @@
 #include "cp/scan/convScan.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/task/stunKill.h"
+#include "cp/transmit/txCheck.h"
 #include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvConfig.h"
@@ -141,8 +142,9 @@ void keepForLatePtt(const DmrTrackedCall& party) {
     self.late = {party, dmrConv_GetConfig().channel, osClock_Milliseconds() + REACTION_MS};
 }
 
+// He may have pressed it amid somebody's data, and waited for their end.
 bool isPttLate() {
-    return osClock_Milliseconds() < self.late.untilMs &&
+    return osClock_Milliseconds() < self.late.untilMs + busyChk_WaitedMs() &&
            self.late.channel == dmrConv_GetConfig().channel;
 }
 
