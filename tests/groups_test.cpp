@@ -1,13 +1,13 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
 #include "cp/task/statusInputs.h"
 #include "pers/interface/serviceMessages.h"
+#include "platform/osClock.h"
 #include "settings/calls.h"
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/links.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
-#include "platform/osClock.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/rfBlock.h"
@@ -16,6 +16,7 @@
 #include "sim/testing/simClient.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
@@ -346,6 +347,27 @@ TEST_P(AtASite, WhoeverDeclinesACallAsItsCallersSiteFadesIsntRungAgain) {
         }
     };
     sim_TrunkedFleet(GetParam().system, {caller, called});
+}
+
+// The site's word for it may reach him only as he talks.
+TEST_P(AtASite, WhoHasBegunToTalkAsADispatcherEndsTheCallIsHeardInTheNextOne) {
+    sim_PlaySeeds(3, [&](uint32_t seed) {
+        seed += 42;  // the site's word is lost in one of these
+        const auto caller = [&](TrunkedRadio& radio) {
+            talks(12'000, 14'000)(radio);
+            sim_RunUntil(16'000);
+            site.type("clear");
+            sim_RunUntil(19'000);
+        };
+        const auto answers = [&](TrunkedRadio&) {
+            sim_RunUntil(15'830 + seed * 7 % 60);
+            panel_Do("talk on");
+            sim_RunUntil(18'000);
+            EXPECT_TRUE(simPanel_Text().ends_with("End  Menu")) << simPanel_Text();
+        };
+        const auto listens = [](TrunkedRadio&) { sim_RunUntil(19'000); };
+        sim_TrunkedFleet(GetParam().system, {caller, answers, listens}, {}, seed);
+    });
 }
 
 TEST_P(AtASite, ACallForTwoThatHasLastedForTooLongEndsInAPause) {

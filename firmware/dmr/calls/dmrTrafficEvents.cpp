@@ -100,6 +100,13 @@ void offer(const DmrGrant& grant) {
     dmrCall_OfferGrant(grant, grant.target);
 }
 
+// Whoever has just begun to talk means the group's next call.
+void endAsSiteHas(TermClearReason reason, uint16_t nextChannel = 0) {
+    const bool isTooLate = dmrTch_Call().isGroupCall && dmrTx_HasJustBegun();
+    if (isTooLate) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+    dmrTch_EndCall(reason, nextChannel);
+}
+
 // --- A timeslot that the site has given up carries idle bursts. Just after the grant it may still.
 
 bool isSettling() { return dmrTch_State() <= TCH_LISTEN_FIRST; }
@@ -110,7 +117,7 @@ bool onIdleBurst(const DmrReceivedPdu& pdu) {
     // Whoever calls for help mustn't miss that the site has ended his call, or he would call again.
     const bool mayHearMore = isSettling() || dmrTch_IsOwnHelp();
     if (!mayHearMore || self.idleBursts >= IDLE_BURSTS_OF_FREE_SLOT) {
-        dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
+        endAsSiteHas(TERM_CLEAR_BY_OTHER);
     }
     return true;
 }
@@ -278,11 +285,7 @@ void dmrTch_OnGrant(const DmrGrant& grant) {
     if (outranksCall(grant)) offer(grant);
 }
 
-void dmrTch_OnClear(const DmrClear& clear) {
-    const bool isTooLate = dmrTch_Call().isGroupCall && dmrTx_HasJustBegun();
-    if (isTooLate) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
-    dmrTch_EndCall(TERM_CLEAR_NORMAL, clear.channel);
-}
+void dmrTch_OnClear(const DmrClear& clear) { endAsSiteHas(TERM_CLEAR_NORMAL, clear.channel); }
 
 void dmrTch_OnAhoy(const DmrAhoy& ahoy) {
     switch (ahoy.serviceKind) {
