@@ -289,6 +289,14 @@ TEST(Selcall, IsAnsweredAlsoByTheSecondNumberOfAUnit) {
     sim_PlayScript(
         {{{{"g010005"}, {"g010005"}}, 500, {}}, {{{"d035792-12345"}}, 4000, {"p1C1", CALLED}}},
         numbers);
+    // Also if others have called him in vain amid an earlier call.
+    sim_PlayScript(
+        {{{{"g010005"}, {"g010001"}, {"g010005"}}, 500, {}},
+         {{{"d012349-12345"}}, 1800, {"", "", "r00030FF12349-12345"}},
+         {{{}, {}, {"d012346-12347"}}, 20'000, {"r00030FF12346-12347 p1C0 p3A", "", "p1C0 p3A"}},
+         {{{}, {"g010005"}, {"g010001"}}, 500, {}},
+         {{{"d035792-12345"}}, 4000, {"p1C1", CALLED}}},
+        numbers);
 }
 
 // The radio's own answer is lost where its caller talks at once.

@@ -39,6 +39,7 @@ struct CallSession {  // a block of osHeap_
     CallRequestRecord request;  // of a local one
     char text[CALL_LONGEST_TEXT + 1];
     bool callsGroup;
+    CallAddress calledByOthers;  // meanwhile; he hasn't answered them yet
 
     ReceivedCallRecord received;  // of the others
     bool isKept;                  // in the inbox, if the user misses it

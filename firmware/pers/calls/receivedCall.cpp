@@ -127,8 +127,8 @@ void rxCall_Present(CallType callType) {
         RxCallNotice{.callType = callType, .channel = call().channel, .profile = call().profile});
     linkSlot_EndExclusiveIfIdle();
     if (call().callKind == RECEIVED_CALL && opensByItself()) beginConversation();
-    const bool isInBand = call().phase == SIGNALLING_SELCALL || call().phase == SIGNALLING_DMR;
-    if (isInBand && call().isEmergency())
+    const SignallingPhase phase = call().phase;
+    if (call().isEmergency() && (phase == SIGNALLING_SELCALL || phase == SIGNALLING_DMR))
         chanLevel_OpenForHelp(call().profile);  // though nobody answers
     tellDmr();
 }

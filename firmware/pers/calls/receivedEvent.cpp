@@ -32,7 +32,6 @@ void tellScan(CpMessage event) {
 
 constinit struct {
     TimeoutHolder scanStays{nullptr, [](TimeoutHolder*) { tellScan(CP_MSG_SCAN_CALL_ENDS); }};
-    CallAddress calledByOthers;  // who hasn't answered them yet
 } self{};
 
 CallAddress addressOf(const uint8_t (&digits)[13], uint8_t length, uint32_t number) {
@@ -104,9 +103,8 @@ bool isToItsCaller(const ReceivedCallRecord& call) {
 // The number may stand anywhere in the radio's own call, as its fleet has it. A letter there stands
 // for another digit, such as the one before.
 bool isWhomTheRadioCalls(const CallAddress& unit) {
-    const CallSession* own = callSess_Current(SESSION_LOCAL);
     PartyRecord called{};
-    if (own) callPres_NameCalled(own->request.item, called);
+    callPres_NameCalled(callSess_Current(SESSION_LOCAL)->request.item, called);
     const std::string_view text = called.address.text;
     const auto fits = [](char sent, uint8_t code) {
         return sent >= 'A' || sent == dbGet_CodeChar(code);
@@ -116,7 +114,7 @@ bool isWhomTheRadioCalls(const CallAddress& unit) {
 
 // Whom the radio has called by his second number answers with his first one.
 bool isForOthers(const ReceivedCallRecord& call) {
-    const CallAddress others = std::exchange(self.calledByOthers, {});
+    const CallAddress others = std::exchange(callSess_Current(SESSION_LOCAL)->calledByOthers, {});
     if (isWhomTheRadioCalls(call.called)) return false;
     return !paramDb_ReadField(profile_repliesToSecondAddress, call.profile) ||
            std::ranges::equal(digitsOf(others), digitsOf(call.called));
@@ -129,8 +127,11 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
         return false;
     if (event.phase == SIGNALLING_MDC1200) return true;
     if (event.subClass != SIGNALLING_ANSWER) {
-        if (!isToItsCaller(call)) self.calledByOthers = call.called;
-        if (!isToItsCaller(call) || isForOthers(call)) return false;
+        if (!isToItsCaller(call)) {
+            callSess_Current(SESSION_LOCAL)->calledByOthers = call.called;
+            return false;
+        }
+        if (isForOthers(call)) return false;
     }
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,

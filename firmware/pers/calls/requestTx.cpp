@@ -41,7 +41,7 @@ bool goesOutAnyway(SignallingItemKind itemKind) {
 void transmit();
 
 bool wasSpeechHeard() {
-    const uint64_t endedMs = osClock_Milliseconds() - chanLevel_QuietMs();
+    const uint64_t endedMs = osClock_Milliseconds() - chanLevel_QuietForMs();
     return endedMs - chanLevel_HeardMs() > SHORTEST_SPEECH_MS;
 }
 
@@ -58,7 +58,7 @@ uint64_t silentMs() {
     const uint64_t ownMs = osClock_Milliseconds() - self.offAirMs;
     if (chanLevel_IsHeld() || ownMs > LONGEST_ANSWER_MS) return ownMs;
     if (chanLevel_IsBlocked()) return 0;
-    return wasSpeechHeard() ? std::min(ownMs, chanLevel_QuietMs()) : ownMs;
+    return wasSpeechHeard() ? std::min(ownMs, chanLevel_QuietForMs()) : ownMs;
 }
 
 // The called radio's own answer may be lost, or drowned by whoever talks at once: its user answers

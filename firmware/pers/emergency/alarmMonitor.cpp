@@ -61,7 +61,7 @@ constinit struct {
     bool isAllowedHere;
     bool isInEmergency;
     bool hasCalled;  // for this emergency, in its user's place
-    bool isSecret;   // who doesn't know of it
+    bool isSilent;   // and he doesn't know of it
     bool isHeld;
     bool isAlarmPending;
     bool hasWish;  // to be switched, once the emergency is over
@@ -222,10 +222,10 @@ void raiseAlarm() {
     if (action == MAN_DOWN_ACTION_TRUNKED_CALL)
         return osMsg_SendEvent(TASK_ID_PERS, PERS_ALARM_CALL, self.repeatsLeft);
     self.hasCalled = true;
-    const bool isSilent = self.isSecret = action == MAN_DOWN_ACTION_SILENT_EMERGENCY;
+    self.isSilent = action == MAN_DOWN_ACTION_SILENT_EMERGENCY;
     // Not the request of the emergency key, which would end an emergency that runs already.
-    pers_PostFor({3, 0},
-                 EmergencyRequest{.code = isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START});
+    pers_PostFor(
+        {3, 0}, EmergencyRequest{.code = self.isSilent ? EMERGENCY_START_SILENT : EMERGENCY_START});
 }
 
 void onTimer(Watch& watch) {
@@ -468,8 +468,8 @@ bool alarmMon_IsAlarming() {
 }
 
 bool alarmMon_HasCalledForHelp() { return self.hasCalled; }
-bool alarmMon_HasCalledSilently() { return self.hasCalled && self.isSecret; }
-void alarmMon_GoOnSilently() { self.hasCalled = self.isSecret = true; }
+bool alarmMon_HasCalledSilently() { return self.hasCalled && self.isSilent; }
+void alarmMon_GoOnSilently() { self.hasCalled = self.isSilent = true; }
 
 void alarmMon_OnSensor(MotionState state) {
     if (state == MOTION_UNKNOWN) return;
@@ -541,7 +541,7 @@ void alarmMon_OnEmergencyChannel(const EmergencyChannelNotice& notice) {
 void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice) {
     switch (notice.code) {
         case EMERGENCY_NOTICE_BEGUN:
-            self.isSecret = false;
+            self.isSilent = false;
             [[fallthrough]];
         case EMERGENCY_NOTICE_BEGUN_SILENT:
         case EMERGENCY_NOTICE_STATUS_SENT:

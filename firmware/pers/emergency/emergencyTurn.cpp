@@ -126,7 +126,7 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
     return true;
 }
 
-bool converses(SoftTimer* timer, uint32_t listenMs, uint32_t mostMs) {
+bool waitForSilence(SoftTimer* timer, uint32_t listenMs, uint32_t mostMs) {
     if (emergencyTurn_DoOthersTalk()) return waitOnce(timer, STEP_MS, mostMs);
     const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
     return silentMs < listenMs &&
@@ -209,7 +209,7 @@ bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer) {
     const bool hasTones = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
     const bool isSpokenTo = self.converses || self.overs == 1;  // the first one mostly answers him
     if (!isSpokenTo || !hasTones || emergencyTurn_IsBehindRepeater()) return false;
-    return !emergencyTurn_AreOthersInNeed() && converses(timer, REPLY_MS, LONGEST_REPLIES_MS);
+    return !emergencyTurn_AreOthersInNeed() && waitForSilence(timer, REPLY_MS, LONGEST_REPLIES_MS);
 }
 
 uint32_t emergencyTurn_YieldMs(uint32_t overs) {
@@ -219,7 +219,7 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs) {
 }
 
 bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs) {
-    return converses(timer, listenMs, LONGEST_TALK_MS);
+    return waitForSilence(timer, listenMs, LONGEST_TALK_MS);
 }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {

@@ -56,6 +56,7 @@ constinit struct {
 } self{};
 
 void step(StepEvent event) { machine_Step(self.machine, event); }
+bool isDmr() { return self.channelKind != 0; }
 
 // --- Steps
 
@@ -64,7 +65,7 @@ void step(StepEvent event) { machine_Step(self.machine, event); }
 // Where a call for help is followed by the place of its user, he may talk at once. The modem sends
 // one thing at a time.
 bool awaitData() {
-    const bool waits = self.channelKind == 0 && sdl_UsesModem();
+    const bool waits = !isDmr() && sdl_UsesModem();
     if (waits) self.awaited = AWAITS_DATA;
     return waits;
 }
@@ -97,7 +98,6 @@ bool sendEndSignal() { return kind10Req_Send(self.request->key, &self.awaited); 
 enum PositionPlace : uint32_t { POSITION_BEFORE, POSITION_BEHIND };
 
 uint32_t ms() { return static_cast<uint32_t>(osClock_Milliseconds()); }
-bool isDmr() { return self.channelKind != 0; }
 
 bool pers_IsTrunkedMonitorBit() { return pers_SelectedFeatures() & CHANNEL_HAS_POSITIONS; }
 

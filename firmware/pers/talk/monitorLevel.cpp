@@ -351,7 +351,7 @@ bool chanLevel_IsTimed() { return isTimed(self.state); }
 bool chanLevel_IsHeld() { return self.state == STATE_HELD || self.state == STATE_HELD_BY_PROFILE; }
 bool chanLevel_IsBlocked() { return self.hearing == HEARING_ON; }
 uint64_t chanLevel_HeardMs() { return self.heardMs; }
-uint64_t chanLevel_QuietMs() {
+uint64_t chanLevel_QuietForMs() {
     return self.hearing == HEARING_ON ? 0 : osClock_Milliseconds() - self.quietMs;
 }
 

@@ -44,9 +44,9 @@ void chanLevel_Init();
 uint32_t chanLevel_GetLevel();  // 0 to CHANNEL_LEVEL_MONITOR
 bool chanLevel_IsTimed();
 bool chanLevel_IsHeld();
-bool chanLevel_IsBlocked();    // its time doesn't run: something is heard
-uint64_t chanLevel_HeardMs();  // since then, or then for the last time
-uint64_t chanLevel_QuietMs();  // for so long nobody has been
+bool chanLevel_IsBlocked();       // its time doesn't run: something is heard
+uint64_t chanLevel_HeardMs();     // since then, or then for the last time
+uint64_t chanLevel_QuietForMs();  // for so long nobody has been
 void chanLevel_Report();
 void chanLevel_Refresh();
 void chanLevel_EndModes();
