@@ -197,6 +197,21 @@ TEST(DmrSiteCalls, ACallThatWaitsOutlastsAFadeAlsoWhereNobodyAnswersItsRadio) {
                  }});
 }
 
+TEST(DmrSiteCalls, ACallThatNobodyAnswersRingsForNoLongerAsItsSiteFades) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("2002");
+        for (const double fade : {7, 14, 20}) {
+            simDmr_At(fade);
+            panel_Do("away on");
+            simDmr_At(fade + 0.4);
+            panel_Do("away off");
+        }
+        EXPECT_EQ(simDmr_WhereAt(23), ON_CONTROL);
+    };
+    simDmr_Calls(site, {caller, [](TrunkedRadio&) { EXPECT_EQ(simDmr_WhereAt(23), ON_CONTROL); }});
+}
+
 TEST(DmrSiteCalls, TheHabitsOfOtherControllersChangeNothing) {
     const std::vector<std::string> controllers[] = {
         {"lateEntry on", "acksFirst on", "clearsAll on", "version 0"},

@@ -9,6 +9,7 @@
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/records/inbox.h"
+#include "settings/calls.h"
 #include "settings/radio.h"
 #include "settings/screens.h"
 #include "settings/zones.h"
@@ -91,14 +92,45 @@ TEST(Screens, AButtonForTheChannelShowsWhereItLeadsInPlaceOfAnUnreadText) {
 
 // Nobody may have looked yet, as a location zone or a computer chose the channel.
 TEST(Screens, AMissedCallForHelpComesBackAMinuteAfterTheChannelHasChanged) {
-    user_WithRadio([] {
-        user_Waits(2000);
-        osMsg_Call<receiveCallForHelp>(TASK_ID_PERS);
-        const std::string shown = "Emergency call / Unit 7 / Clear  Call log";
-        EXPECT_EQ(user_Waits(200'000), shown);
-        EXPECT_EQ(user_Does("line 34 1"), "Repeater / Local / Zones  Menu");
-        EXPECT_EQ(user_Waits(61'000), shown);
-    });
+    constexpr struct {
+        const char *keepsPopups, *toNextChannel;
+    } cases[] = {{"0", "line 34 1"}, {"1", "key down"}};
+    for (const auto& [keepsPopups, toNextChannel] : cases) {
+        Personality pages = pages_Default();
+        pages.set(conventionalHome_keepsPopups, 0, keepsPopups);
+        user_WithRadio(
+            [=] {
+                user_Waits(2000);
+                osMsg_Call<receiveCallForHelp>(TASK_ID_PERS);
+                const std::string shown = "Emergency call / Unit 7 / Clear  Call log";
+                EXPECT_EQ(user_Waits(200'000), shown);
+                EXPECT_EQ(user_Does(toNextChannel), "Repeater / Local / Zones  Menu");
+                EXPECT_EQ(user_Waits(61'000), shown);
+            },
+            pages);
+    }
+}
+
+TEST(Screens, ATextThatTheDisplayKeepsOutlastsAGroupsCallAndItsChannel) {
+    const auto calls = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        port.send("d80101");
+        simDmr_Talk(4000, 6000);
+    };
+    const auto drives = [] {
+        sim_RunUntil(2000);
+        osMsg_Call<receiveText>(TASK_ID_PERS, "Hello");
+        sim_RunUntil(10'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Called by / ")) << simPanel_Text();
+        EXPECT_EQ(user_Does("line 34 1"), "Unit 7 / Hello / Clear  Call log");
+    };
+    const auto keepsNews = [](Personality& pages) {
+        pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
+        pages.set(conventionalHome_keepsPopups, 0, "1");
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, drives, keepsNews)});
 }
 
 TEST(Screens, NamesAreWholeInAnyAlphabet) {

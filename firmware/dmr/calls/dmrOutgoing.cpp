@@ -198,6 +198,9 @@ void accept(const DmrAck& ack) {
 
 void onCallAccepted(const DmrAck& ack) {
     if (ack.reasonCode == DMR_REASON_SITE_ACCEPTED) return;
+    // Asked behind a fade, the site says so again. That mustn't keep the call ringing.
+    const bool isSaidAgain = self.rings && dmrRa_IsActive(DMR_RA_CALLS);
+    if (isSaidAgain && ack.reasonCode == DMR_REASON_ALERTING) return dmrRaReq_ValidResponse();
     accept(ack);
     if (ack.reasonCode == DMR_REASON_CALL_BACK) fail(TRUNK_EVENT_WILL_CALL_BACK);
     if (ack.reasonCode != DMR_REASON_ALERTING) return;

@@ -288,7 +288,7 @@ void leaveNews() {
     if (!isCall && (!isNews || uiCfg_KeepsPopups())) return;
     // A call for him alone stays as a missed one, which is returned on its channel.
     const bool isForOthers = uiState_CallIsGroupKind() || (uiState_Call().flags & CALL_FLAG_GROUP);
-    if (isNews || isForOthers) uiState_HideUnread();
+    if ((isNews || isForOthers) && !uiCfg_KeepsPopups()) uiState_HideUnread();
     mmi_ForgetTexts();
     widget_StartTimeout();
 }

@@ -125,8 +125,9 @@ void uiState_EndPending() {
     // Its user may have been led to another channel before he had looked.
     const bool isUrgent = isCallForHelp(uiState_CallLog());
     if (isUrgent) uiState_ShowUnread();
-    if (uiCfg_KeepsPopups()) return;
-    if (!isUrgent) uiState_HideUnread();
-    mmi_ForgetTexts();
+    if (!uiCfg_KeepsPopups()) {
+        if (!isUrgent) uiState_HideUnread();
+        mmi_ForgetTexts();
+    }
     ui_Signal(SIGNAL_REFRESH_HOME);
 }
