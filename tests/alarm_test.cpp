@@ -71,6 +71,11 @@ Personality watching(ParamManDownMachines machines,
     pages.set(manDown_inactiveSeconds, 0, 0, 60);
     return pages;
 }
+Personality callingSilently() {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
+    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
+    return pages;
+}
 
 bool transmits() { return rfBlock_OnAir().keyed; }
 
@@ -172,8 +177,7 @@ TEST(Alarm, DoesNotEndAnEmergencyThatRunsQuietly) {
 }
 
 TEST(Alarm, WhoeverCallsForHelpHimselfEndsNoSilentOneThatHeDoesntKnowOf) {
-    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
-    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
+    Personality pages = callingSilently();
     constexpr struct {
         const char *pressed, *released;
         bool alsoEnds;
@@ -205,9 +209,7 @@ TEST(Alarm, WhoeverCallsForHelpHimselfEndsNoSilentOneThatHeDoesntKnowOf) {
 
 // He doesn't know that his radio has called, and would not find out why it is mute.
 TEST(Alarm, WhoeverComesToAmidASilentCallOfHisRadioMayTalkAndIsWatchedOverAgain) {
-    Personality pages = watching(MAN_DOWN_MACHINES_TILT);
-    pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
-    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+    EXPECT_TRUE(sim_WithNewRadio(callingSilently(), [] {
         lie();
         sim_RunFor(32'000);
         EXPECT_TRUE(pers_AreBothFlagsSet());
@@ -244,10 +246,7 @@ TEST(Alarm, WhoeverComesToMayTalkAlsoWhereHisRadioHasRestartedAmidItsSilentCall)
         sim_RunFor(1000);
         EXPECT_TRUE(transmits());
     };
-    const auto watches = [](Personality& pages) {
-        pages = watching(MAN_DOWN_MACHINES_TILT);
-        pages.set(manDown_action, 0, 0, MAN_DOWN_ACTION_SILENT_EMERGENCY);
-    };
+    const auto watches = [](Personality& pages) { pages = callingSilently(); };
     sim_Fleet({{[=] { eachStart_Run(worker); }, watches}});
 }
 

@@ -68,6 +68,10 @@ struct Shown {
     std::string lines;
 };
 
+void awaitAnswers(Personality& pages) {
+    pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
+}
+
 }  // namespace
 
 // The display names the group, and the key called the last talker alone.
@@ -77,11 +81,8 @@ TEST(DmrCalls, AGroupThatHasCalledIsAnsweredByPttAlone) {
         sim_RunUntil(10'000);
         EXPECT_EQ(simPanel_Text(), "Called by / Group 101 / Clear");
     };
-    const auto awaitsAnswers = [](Personality& pages) {
-        pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks),
-               simDmr_Radio(SIM_DMR_DIRECT, listens, awaitsAnswers)});
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, listens, awaitAnswers)});
 }
 
 // On the new channel PTT reached nobody who had called, nor did the call's key.
@@ -92,9 +93,6 @@ TEST(DmrCalls, WhoeverHasCalledIsNotAnsweredOnAnotherChannel) {
     } cases[] = {
         {"d80101", "DMR repeater / Digital / Zones  Menu"},
         {"d72002", "Missed call / Unit 2001 / Clear  Call log"},
-    };
-    const auto awaitsAnswers = [](Personality& pages) {
-        pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
     };
     for (const auto& [called, shown] : cases) {
         const auto calls = [=] {
@@ -111,7 +109,7 @@ TEST(DmrCalls, WhoeverHasCalledIsNotAnsweredOnAnotherChannel) {
             EXPECT_EQ(simPanel_Text(), shown);
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
-                   simDmr_Radio(SIM_DMR_DIRECT, drives, awaitsAnswers)});
+                   simDmr_Radio(SIM_DMR_DIRECT, drives, awaitAnswers)});
     }
 }
 

@@ -1226,8 +1226,8 @@ TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
             constexpr uint16_t HELP = 1;
             if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 3, 4);
             if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 4, 6);
-            constexpr uint16_t SELECTIVE_PROFILE = 2, DMR_PROFILE = 3, MDC1200_PROFILE = 4;
-            for (const uint16_t profile : {SELECTIVE_PROFILE, DMR_PROFILE, MDC1200_PROFILE}) {
+            constexpr uint16_t SELECTIVE_PROFILE = 2, MDC1200_PROFILE = 4;
+            for (const uint16_t profile : {SELECTIVE_PROFILE, SIM_DMR_PROFILE, MDC1200_PROFILE}) {
                 pages.set(profile_quietUntilCalled, profile, 0, 1);
                 pages.set(profile_monitorSeconds, profile, 0, 5);
                 pages.set(profile_monitorTimerRestarts, profile, 0, 0);
@@ -1341,8 +1341,7 @@ TEST(Emergency, AmidAScanItMayBeTakenBackBeforeItHasAChannel) {
 TEST(Emergency, ItsUserHearsThoseWhoAnswerOnAQuietDmrChannel) {
     constexpr uint32_t ANSWERS_MS = 18'000;  // behind the first microphone
     const auto quiet = [](Personality& pages) {
-        constexpr uint16_t DMR_PROFILE = 3;
-        pages.set(profile_quietUntilCalled, DMR_PROFILE, 0, 1);
+        pages.set(profile_quietUntilCalled, SIM_DMR_PROFILE, 0, 1);
     };
     const auto victim = [] {
         SimController port;
@@ -1448,9 +1447,8 @@ TEST(Emergency, LetsNobodyHearStrangersWhereTheChannelIsNotQuiet) {
 }
 
 TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
-    constexpr SceneChannel DMR{6};
     const auto change =
-        with(Set{emergency_ownChannel, 1}, Set{emergency_channel, DMR},
+        with(Set{emergency_ownChannel, 1}, Set{emergency_channel, SIM_DMR_DIRECT},
              Set{emergency_cycles, EMERGENCY_CYCLES_NONE}, Set{emergency_cycleCount, 0});
     const auto victim = [] {
         SimController port;

@@ -666,10 +666,10 @@ TEST(MptCalls, WhoeverMissesManySlotsNeitherFillsTheChannelNorRingsForEver) {
     const auto caller = [&](TrunkedRadio& radio) {
         radio.dial("41");
         ASSERT_NE(radio.await("d40100c90001"), "");
-        site.type("errors 20");
+        site.type("errors 30");
         listenUntil(radio, 32);
         EXPECT_FALSE(simPanel_Text().starts_with("Ringing"));
-        EXPECT_LE(site.timesPrinted("< RQS"), 10u);
+        EXPECT_LE(site.timesPrinted("< RQS"), 15u);
     };
     sim_MptFleet(site, {caller, [](TrunkedRadio& called) { listenUntil(called, 32); }});
 }

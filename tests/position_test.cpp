@@ -54,13 +54,16 @@ void allowLocations(Personality& pages, uint32_t key = 1) {
     pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
     pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
 }
+void bePolite(Personality& pages) {
+    pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
+              CHANNEL_BUSY_LOCKOUT_BUSY);
+}
 // On DMR, and on the analog channel that others may bar.
 void reportAmidSpeech(Personality& pages) {
     allowLocations(pages);
     pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
     pages.set(reportTriggers_emergency, 0, 0, 1);
-    pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
-              CHANNEL_BUSY_LOCKOUT_BUSY);
+    bePolite(pages);
 }
 
 // A dispatcher's, who sees each location as "w07".
@@ -111,10 +114,6 @@ std::string writtenUntil(ScriptedRadio& port, uint32_t ms) {
 }
 
 TEST(Position, GoesToAnotherRadioWhenSomebodyAsks) {
-    const auto polite = [](Personality& pages) {
-        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
-                  CHANNEL_BUSY_LOCKOUT_BUSY);
-    };
     sim_Fleet(
         {tracking(
              [](ScriptedRadio& port) {
@@ -128,7 +127,7 @@ TEST(Position, GoesToAnotherRadioWhenSomebodyAsks) {
                  port.send("q6");
                  EXPECT_EQ(reportsIn(writtenUntil(port, 36'000)), "80 2001 -43.5125 -172.6000; ");
              },
-             polite),
+             bePolite),
          tracking(
              [](ScriptedRadio& port) {
                  EXPECT_EQ(reportsIn(writtenUntil(port, 10'000)), "");
@@ -144,7 +143,7 @@ TEST(Position, GoesToAnotherRadioWhenSomebodyAsks) {
                      EXPECT_EQ(answer.find("p031D"), std::string::npos) << answer;
                  }
              },
-             polite)});
+             bePolite)});
 }
 
 TEST(Position, ASentenceIsAnsweredOnTheChannelForItAndTheRadioComesBack) {
@@ -543,10 +542,6 @@ TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {
     const auto reports = [](Personality& pages) {
         pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_MS / 1000);
     };
-    const auto barred = [](Personality& pages) {
-        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
-                  CHANNEL_BUSY_LOCKOUT_BUSY);
-    };
     for (uint32_t behindMs = 700; behindMs <= 1300; behindMs += 150) {
         SCOPED_TRACE(behindMs);
         const uint32_t talksMs = REPORTS_MS + behindMs;
@@ -556,16 +551,12 @@ TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {
             EXPECT_NE(audioPage_Text().find("speaker open"), std::string::npos);
         };
         sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(15'000); }, reports),
-                   tracking(talks, barred), tracking(listens)});
+                   tracking(talks, bePolite), tracking(listens)});
     }
 }
 
 TEST(Position, OfTwoWhoWaitForItsEndToTalkOneIsHeard) {
     constexpr uint32_t REPORTS_MS = 10'000;
-    const auto changed = [](Personality& pages) {
-        pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
-                  CHANNEL_BUSY_LOCKOUT_BUSY);
-    };
     const auto reports = [](ScriptedRadio&) {
         sim_RunUntil(REPORTS_MS);
         locRep_PostExternalTrigger(LOCREP_TRIGGER_APPLICATION);
@@ -579,8 +570,8 @@ TEST(Position, OfTwoWhoWaitForItsEndToTalkOneIsHeard) {
             EXPECT_EQ(sim_TransmitsWithin(100), isFirst);
         };
     };
-    sim_Fleet({tracking(reports), tracking(talks(REPORTS_MS + 350, true), changed),
-               tracking(talks(REPORTS_MS + 550, false), changed)});
+    sim_Fleet({tracking(reports), tracking(talks(REPORTS_MS + 350, true), bePolite),
+               tracking(talks(REPORTS_MS + 550, false), bePolite)});
 }
 
 TEST(Position, GoesAlongWithSpeechButNotTooOften) {
