@@ -1827,13 +1827,6 @@ TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
 
 // On the other channel he would neither hear nor answer.
 TEST(Emergency, KeepsAColleagueWhoKnocksAgainstHisSelector) {
-    const auto victim = [] {
-        SimController port;
-        startOn(port, "g020001");
-        sim_RunUntil(6000);
-        port.send("f20");
-        sim_RunUntil(14'000);
-    };
     const auto colleague = [] {
         SimController port;
         startOn(port, "g020001");
@@ -1843,18 +1836,11 @@ TEST(Emergency, KeepsAColleagueWhoKnocksAgainstHisSelector) {
         EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
         EXPECT_NE(scene_Heard(), "nothing");
     };
-    sim_Fleet({{victim}, {colleague}});
+    sim_Fleet({{callsForHelpAt(6000, "g020001")}, {colleague}});
 }
 
 // His answers went out there, while the display went on with the call for help.
 TEST(Emergency, LeavesTheDisplayOfAColleagueWhoHasGoneToAnotherChannelByAButton) {
-    const auto victim = [] {
-        SimController port;
-        startOn(port, "g020001");
-        sim_RunUntil(6000);
-        port.send("f20");
-        sim_RunUntil(14'000);
-    };
     const auto colleague = [] {
         SimController port;
         startOn(port, "g020001");
@@ -1866,7 +1852,7 @@ TEST(Emergency, LeavesTheDisplayOfAColleagueWhoHasGoneToAnotherChannelByAButton)
         sim_RunFor(61'000);
         EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call log");
     };
-    sim_Fleet({{victim}, {colleague}});
+    sim_Fleet({{callsForHelpAt(6000, "g020001")}, {colleague}});
 }
 
 TEST(Emergency, NamesWhoeverTalksAmidItToAColleagueWhoHasAnsweredByAKey) {

@@ -263,13 +263,18 @@ TEST(Scan, GoesToItsPriorityChannelAlsoFromAnotherOneOfThatFrequency) {
     });
 }
 
+namespace {
+
+void giveOneFrequencyToAll(Personality& pages) {
+    givePriority(pages, LIST_WATCH);
+    pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
+}
+
+}  // namespace
+
 // Who is heard there may have called on either.
 TEST(Scan, GoesToItsPriorityChannelAlsoFromOneWithoutToneOnThatFrequency) {
-    const auto change = [](Personality& pages) {
-        givePriority(pages, LIST_WATCH);
-        pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
-    };
-    onRadio(change, [] {
+    onRadio(giveOneFrequencyToAll, [] {
         start(LIST_WATCH);
         scene_Carrier(SIMPLEX);
         heardAfter(1000);
@@ -283,11 +288,7 @@ TEST(Scan, GoesToItsPriorityChannelAlsoFromOneWithoutToneOnThatFrequency) {
 
 // Each look there takes a quarter of a second.
 TEST(Scan, LooksOnceForEachOverWhetherItIsForAPriorityChannelOfThatFrequency) {
-    const auto change = [](Personality& pages) {
-        givePriority(pages, LIST_WATCH);
-        pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
-    };
-    onRadio(change, [] {
+    onRadio(giveOneFrequencyToAll, [] {
         start(LIST_WATCH);
         scene_Carrier(SIMPLEX);
         heardAfter(1000);
