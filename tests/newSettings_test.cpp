@@ -103,9 +103,9 @@ TEST(NewSettings, AnotherNumberIsRegisteredAtTheSite) {
     }
 }
 
-// PTT must not lead to others than before because a channel or a group has come, or is called
-// otherwise.
-TEST(NewSettings, TheUserStaysOnHisChannelOrInHisGroupWhateverItsNumberAndNameAreNow) {
+// PTT must not lead to others than before because a channel or a group has come, or the one for
+// switch-on is called otherwise.
+TEST(NewSettings, TheUserStaysOnHisChannelOrInHisGroupWhateverItsNumberIsNow) {
     const auto chooseChannel = [] {
         pers_PostFor(REQUESTER_UI, ChannelRequest{.entry = ChannelEntry{6}});
     };
@@ -118,28 +118,22 @@ TEST(NewSettings, TheUserStaysOnHisChannelOrInHisGroupWhateverItsNumberAndNameAr
         const char* chosen;
         const char* page;
         std::string from, to;
-        const char* now;
     } rows[] = {
         {{},
          chooseChannel,
          "DMR direct",
          "channels",
          channels,
-         "channel: zone number receiveHz profile\nHarbour Local 6 441.3M Analog\n\n" + channels,
-         "DMR direct"},
-        {{}, chooseChannel, "DMR direct", "channels", "DMR direct", "Yard", "Yard"},
-        {{}, chooseChannel, "DMR direct", "channels", "Simplex", "Yard", "DMR direct"},
+         "channel: zone number receiveHz profile\nHarbour Local 6 441.3M Analog\n\n" + channels},
+        {{}, chooseChannel, "DMR direct", "channels", "Simplex", "Yard"},
         {{},
          chooseChannel,
          "DMR direct",
          "channels",
          list,
-         "More Local 12 4 scan scan Simplex 20\n" + list,
-         "DMR direct"},
-        {SIM_DMR, chooseGroup, "Group 102", "trunking", group, "\n\"Group 100\" DMR" + group,
-         "Group 102"},
-        {SIM_DMR, chooseGroup, "Group 102", "trunking", "Group 102", "Yard", "Yard"},
-        {SIM_DMR, chooseGroup, "Group 102", "trunking", "Group 101", "Yard", "Group 102"},
+         "More Local 12 4 scan scan Simplex 20\n" + list},
+        {SIM_DMR, chooseGroup, "Group 102", "trunking", group, "\n\"Group 100\" DMR" + group},
+        {SIM_DMR, chooseGroup, "Group 102", "trunking", "Group 101", "Yard"},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.to);
@@ -150,20 +144,20 @@ TEST(NewSettings, TheUserStaysOnHisChannelOrInHisGroupWhateverItsNumberAndNameAr
             return pages;
         };
         UsedRadio radio(pagesWith(row.from));
-        const auto shows = [](const char* name) {
+        const auto isChosen = [&] {
             sim_RunFor(8000);
-            return simPanel_Text().starts_with(name);
+            return simPanel_Text().starts_with(row.chosen);
         };
         radio.start([&] {
             sim_StartRadio();
-            EXPECT_FALSE(shows(row.chosen));
+            EXPECT_FALSE(isChosen());
             row.choose();
-            EXPECT_TRUE(shows(row.chosen)) << simPanel_Text();
+            EXPECT_TRUE(isChosen()) << simPanel_Text();
         });
         radio.program(pagesWith(row.to));
         radio.start([&] {
             sim_StartRadio();
-            EXPECT_TRUE(shows(row.now)) << simPanel_Text();
+            EXPECT_TRUE(isChosen()) << simPanel_Text();
         });
     }
 }

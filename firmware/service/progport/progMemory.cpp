@@ -87,8 +87,6 @@ struct Remembered {
 };
 constexpr Remembered scanLists{table_scanList, {scanList_name, scanList_zone}, {}, ofChannels};
 constexpr Remembered systems{table_system, {system_name}, {system_number, system_type}, ofSystems};
-constexpr Remembered trunkPairs{table_trunkPair, {}, {}, {}};
-constexpr Remembered trunkAddresses{table_trunkAddress, {}, {}, {}};
 constexpr Remembered remembered[] = {
     {table_channelEntry,
      {channelEntry_name, channelEntry_zone},
@@ -134,40 +132,32 @@ struct Comparison {
         return progValue_Name(before, link, record) != progValue_Name(after, link, record);
     }
     // Where a record of before is; PARAM_NO_RECORD: it has gone. Two may have one name.
-    template <class IsSame, class IsRenamed>
-    uint16_t recordNow(ParamField table, uint16_t record, IsSame isSame,
-                       IsRenamed isRenamed) const {
+    template <class IsSame>
+    uint16_t recordNow(ParamField table, uint16_t record, IsSame isSame) const {
         if (record >= paramDb_RecordCount(before, table)) return PARAM_NO_RECORD;
         const uint16_t count = paramDb_RecordCount(after, table);
         if (record < count && isSame(record)) return record;
         for (uint16_t now = 0; now < count; now++) {
             if (isSame(now)) return now;
         }
-        return record < count && isRenamed() ? record : PARAM_NO_RECORD;
+        return PARAM_NO_RECORD;
     }
     bool isNamedAs(ParamField link, uint16_t record, uint16_t now) const {
         return progValue_Name(before, link, record) == progValue_Name(after, link, now);
     }
     uint16_t channelNow(uint16_t entry) const {
-        const auto isSame = [&](uint16_t now) {
+        return recordNow(table_channelEntry, entry, [&](uint16_t now) {
             return isNamedAs(channelEntry_name, entry, now) &&
                    isNamedAs(channelEntry_zone, entry, now);
-        };
-        return recordNow(table_channelEntry, entry, isSame, [&] {
-            const uint16_t channel = ProgValue(before, channelEntry_channel, entry).number();
-            return !hasOther(channelEntry_channel, entry) &&
-                   !hasOtherFields(table_channel, channel);
         });
     }
-    // Of talk groups and their zones, as long as the systems are the same.
+    // Of talk groups and their zones.
     uint16_t ofSystemNow(ParamField table, ParamField name, ParamField system,
                          uint16_t record) const {
-        const auto isSame = [&](uint16_t now) {
+        return recordNow(table, record, [&](uint16_t now) {
             return isNamedAs(name, record, now) &&
                    ProgValue(before, system, record) == ProgValue(after, system, now);
-        };
-        return recordNow(table, record, isSame,
-                         [&] { return !hasOther(trunkPairs) && !hasOther(trunkAddresses); });
+        });
     }
     TrkPair pairNow(TrkPair pair) const {
         return {ofSystemNow(table_trunkZone, trunkZone_name, trunkZone_system, pair.zone),
@@ -204,14 +194,18 @@ void forget(std::span<const PersItem> items, ParamDbEditSession* edit) {
     for (const PersItem item : items) jointChange_Reset(edit, item);
 }
 
+// The place where the radio begins may have got another name.
+uint16_t orRenamed(uint16_t now, uint16_t before) { return now == PARAM_NO_RECORD ? before : now; }
+
 // The user stays on his channel, whatever its number is now, unless the radio is to begin
 // elsewhere.
 void followChannel(const Comparison& settings, ParamDbEditSession* edit) {
     const uint16_t start = ProgValue(settings.before, powerUp_channel, 0).number();
-    const bool beginsElsewhere =
-        settings.hasOther(powerUp_mode, 0) || settings.hasOther(powerUp_scanList, 0) ||
-        settings.hasOther(powerUp_last, 0) ||
-        settings.channelNow(start) != ProgValue(settings.after, powerUp_channel, 0).number();
+    const bool beginsElsewhere = settings.hasOther(powerUp_mode, 0) ||
+                                 settings.hasOther(powerUp_scanList, 0) ||
+                                 settings.hasOther(powerUp_last, 0) ||
+                                 orRenamed(settings.channelNow(start), start) !=
+                                     ProgValue(settings.after, powerUp_channel, 0).number();
     if (beginsElsewhere) return forget(ofStartChannel, edit);
     if (settings.hasOther(scanLists)) forget(ofScan, edit);
     Be16 chosen;
@@ -236,7 +230,8 @@ void followGroup(const Comparison& settings, uint8_t system, ParamDbEditSession*
         return one.zone == other.zone && one.group == other.group;
     };
     const TrkPair stored = selList_StoredHomePair(system), chosen = settings.pairNow(stored),
-                  home = settings.pairNow(homeGroup(settings.before, system));
+                  former = homeGroup(settings.before, system), now = settings.pairNow(former),
+                  home{orRenamed(now.zone, former.zone), orRenamed(now.group, former.group)};
     const bool isThere = stored.zone != 0 && stored.group != 0 && chosen.zone != PARAM_NO_RECORD &&
                          chosen.group != PARAM_NO_RECORD;
     const bool staysAtHome = ProgValue(settings.after, ownUnit_homePolicy, system).number() != 0;
