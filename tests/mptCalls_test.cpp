@@ -674,6 +674,23 @@ TEST(MptCalls, WhoeverMissesManySlotsNeitherFillsTheChannelNorRingsForEver) {
     sim_MptFleet(site, {caller, [](TrunkedRadio& called) { listenUntil(called, 32); }});
 }
 
+// The site would take a question behind its end for a new call.
+TEST(MptCalls, ACallThatNobodyAnswersDoesntRingAnewAsItsCallersSiteFades) {
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& radio) {
+        radio.dial("41");
+        ASSERT_NE(radio.await("d40100c90001"), "");
+        listenUntil(radio, 24.9);
+        panel_Do("away on");
+        listenUntil(radio, 25.6);
+        panel_Do("away off");
+        listenUntil(radio, 32);
+        EXPECT_EQ(site.timesPrinted("not in contact"), 1u);
+        EXPECT_EQ(site.timesPrinted("< RQS"), 1u);
+    };
+    sim_MptFleet(site, {caller, [](TrunkedRadio& called) { listenUntil(called, 32); }});
+}
+
 TEST(MptCalls, TimersEndACallThatNobodyEnds) {
     static constexpr struct {
         const char *dialled, *atSite, *atPanel;

@@ -464,9 +464,11 @@ bool hasJustFaded() {
 // The site still knows the call, also its telephone number, and says again how it stands. Where
 // many slots are lost, that must neither fill the channel nor keep the call ringing.
 void askHowItStands() {
-    constexpr uint64_t PAUSE_MS = 1000;  // behind the first one; each is a second longer
+    constexpr uint64_t PAUSE_MS = 1000;     // behind the first one; each is a second longer
+    constexpr uint32_t GIVEN_UP_MS = 6000;  // the site has, and would take it for a new call
     const uint64_t nowMs = osClock_Milliseconds();
-    if (nowMs < self.asksFromMs) return;
+    const bool isTooLate = mpt_TimerRemainingMs(MPT_TIMER_SETUP) < GIVEN_UP_MS;
+    if (nowMs < self.asksFromMs || isTooLate) return;
     self.asksFromMs = nowMs + PAUSE_MS * ++self.questions;
     self.mayHaveMissedGrant = false;
     self.request.state = MPT_REQUEST_NEW;
