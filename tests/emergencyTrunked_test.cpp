@@ -934,6 +934,15 @@ TEST(TrunkedEmergencies, AreOverIfTheyEndBetweenTwoTurns) {
     }
 }
 
+namespace {
+
+void callFirstRadio(Personality& pages, const Sites& at) {
+    pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
+    pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+}
+
+}  // namespace
+
 TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);
@@ -947,12 +956,11 @@ TEST(TrunkedEmergencies, ReachAColleagueWhoIsInAGroupCall) {
             EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text() << site.printed();
             sim_RunUntil(30'000);
         };
-        sim_TrunkedFleet(
-            at.system, {colleague, needsHelp(15'000, 26'000)}, [&](Personality& pages) {
-                pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
-                pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
-                pages.set(numbering_emergencyToCurrent, at.system, 0, 0);
-            });
+        sim_TrunkedFleet(at.system, {colleague, needsHelp(15'000, 26'000)},
+                         [&](Personality& pages) {
+                             callFirstRadio(pages, at);
+                             pages.set(numbering_emergencyToCurrent, at.system, 0, 0);
+                         });
     }
 }
 
@@ -968,8 +976,7 @@ TEST(TrunkedEmergencies, AreNotEndedByTheTimeForACallOfWhomTheyReach) {
             sim_RunUntil(48'000);
         };
         sim_TrunkedFleet(at.system, {colleague, needsHelp(8000, 47'000)}, [&](Personality& pages) {
-            pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2001 : 200);
-            pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+            callFirstRadio(pages, at);
             pages.set(numbering_emergencySeconds, at.system, 0, 30);
         });
     }

@@ -1825,34 +1825,38 @@ TEST(Emergency, TheFirstAnswerToADmrAlarmIsHeardAndThenItsMicrophone) {
     }
 }
 
-// On the other channel he would neither hear nor answer.
-TEST(Emergency, KeepsAColleagueWhoKnocksAgainstHisSelector) {
-    const auto colleague = [] {
+namespace {
+
+void whenAColleagueDoes(const char* panelCommand, void (*see)()) {
+    const auto colleague = [=] {
         SimController port;
         startOn(port, "g020001");
         sim_RunUntil(10'000);
-        panel_Do("selector 2");
+        panel_Do(panelCommand);
         sim_RunFor(1500);
-        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
-        EXPECT_NE(scene_Heard(), "nothing");
+        see();
     };
     sim_Fleet({{callsForHelpAt(6000, "g020001")}, {colleague}});
 }
 
+}  // namespace
+
+// On the other channel he would neither hear nor answer.
+TEST(Emergency, KeepsAColleagueWhoKnocksAgainstHisSelector) {
+    whenAColleagueDoes("selector 2", [] {
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+        EXPECT_NE(scene_Heard(), "nothing");
+    });
+}
+
 // His answers went out there, while the display went on with the call for help.
 TEST(Emergency, LeavesTheDisplayOfAColleagueWhoHasGoneToAnotherChannelByAButton) {
-    const auto colleague = [] {
-        SimController port;
-        startOn(port, "g020001");
-        sim_RunUntil(10'000);
-        panel_Do("line 34 1");
-        sim_RunFor(1500);
+    whenAColleagueDoes("line 34 1", [] {
         EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
         // A location zone may have led him away before he had looked.
         sim_RunFor(61'000);
         EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / Clear  Call log");
-    };
-    sim_Fleet({{callsForHelpAt(6000, "g020001")}, {colleague}});
+    });
 }
 
 TEST(Emergency, NamesWhoeverTalksAmidItToAColleagueWhoHasAnsweredByAKey) {
