@@ -343,13 +343,18 @@ TEST(Selcall, FailsThoughOthersAreHeardAllDay) {
         [](Personality& pages) { answerCalls(pages); });
 }
 
+namespace {
+
+void answerCallsBehindRepeater(Personality& pages) {
+    answerCalls(pages);
+    pages.set(channel_receiveHz, SELECTIVE, 0, 440'200'000);
+    pages.set(channel_transmitHz, SELECTIVE, 0, 430'200'000);
+}
+
+}  // namespace
+
 TEST(Selcall, FailsThoughItsCallerTalksWhileHeHearsTheRepeater) {
     const SimSite repeater("analog");
-    const auto repeated = [](Personality& pages) {
-        answerCalls(pages);
-        pages.set(channel_receiveHz, SELECTIVE, 0, 440'200'000);
-        pages.set(channel_transmitHz, SELECTIVE, 0, 430'200'000);
-    };
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
@@ -357,7 +362,18 @@ TEST(Selcall, FailsThoughItsCallerTalksWhileHeHearsTheRepeater) {
             {{{[] { buttons_Talk(true); }}}, 1000, {"p07"}},
             {{{[] { buttons_Talk(false); }}}, 10'000, {"p08 p1C0 p3A"}},
         },
-        repeated);
+        answerCallsBehindRepeater);
+}
+
+TEST(Selcall, IsAnsweredOnceTheRepeaterIsFreeWhereNobodyMayTalkOverOthers) {
+    const SimSite repeater("analog");
+    const auto polite = [](Personality& pages) {
+        answerCallsBehindRepeater(pages);
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    sim_PlayScript({ALL_TO_SELECTIVE,
+                    {{{CALL_B}}, 6000, {"p1C1", CALLED, OVERHEARD + " r00030FF12346-12346"}}},
+                   polite);
 }
 
 TEST(Selcall, IsAnsweredAlsoWhereOnlyTheCallersLastDigitsAreSent) {

@@ -23,6 +23,7 @@ namespace {
 constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
+constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts what it has sent
 constexpr uint32_t LEAST_WAIT_MS = 500;  // where there is a packet
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
@@ -341,7 +342,9 @@ void wait(const VetoQuestion& question) {
     }
     self.awaitsPacket = isAmidPacket(question);
     self.askedMs = osClock_Milliseconds();
-    osTimer_Start(self.checkTimer, self.awaitsPacket ? LONGEST_PACKET_MS : LONGEST_CHECK_MS);
+    osTimer_Start(self.checkTimer, waitsForFreeChannel(question) ? LONGEST_REPEATED_MS
+                                   : self.awaitsPacket           ? LONGEST_PACKET_MS
+                                                                 : LONGEST_CHECK_MS);
 }
 
 void onWaitOver() {
