@@ -723,7 +723,8 @@ TEST(Emergency, StaysOnAChannelOfItsOwnForAsLongAsItsUserIsTalkedTo) {
                               Set{emergency_cycles, EMERGENCY_CYCLES_NONE}}) {
         const auto change = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, SELECTIVE},
                                  Set{emergency_callCount, 1}, ending);
-        onRadio(change, [] {
+        const bool hasMonitorOn = ending.first == emergency_cycleCount;
+        onRadio(change, [=] {
             const auto talk = [] {
                 panel_Do("talk on");
                 sim_RunFor(2000);
@@ -733,6 +734,7 @@ TEST(Emergency, StaysOnAChannelOfItsOwnForAsLongAsItsUserIsTalkedTo) {
             };
             ask(EMERGENCY_TOGGLE);
             sim_RunFor(26'000);
+            if (hasMonitorOn) simPanel_Press("f1");  // he wants to hear whoever may answer
             EXPECT_EQ(talk(), "Selective");
             sim_RunFor(5000);
             scene_Carrier(SELECTIVE);

@@ -10,6 +10,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyRecord.h"
 #include "pers/emergency/emergencyRepeat.h"
+#include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
@@ -126,9 +127,11 @@ bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
     return true;
 }
 
+// With the monitor on, something is always heard, and only the carrier tells when others end.
 bool waitForSilence(SoftTimer* timer, uint32_t listenMs, uint32_t mostMs) {
     if (emergencyTurn_DoOthersTalk()) return waitOnce(timer, STEP_MS, mostMs);
-    const uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
+    uint64_t silentMs = osClock_Milliseconds() - self.speechMs;
+    if (chanLevel_IsHeld()) silentMs = std::min(silentMs, dataMode_SinceMs());
     return silentMs < listenMs &&
            waitOnce(timer, listenMs - static_cast<uint32_t>(silentMs), mostMs);
 }
