@@ -274,6 +274,19 @@ TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
     }));
 }
 
+TEST(Alarm, ALoneWorkerMayAlsoTalkByHisComputer) {
+    EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_INACTIVITY), [] {
+        SimController port;
+        overhear();
+        for (int overs = 0; overs < 3; overs++) {
+            sim_RunFor(50'000);
+            port.ask("f91");
+            port.ask("f90");
+        }
+        EXPECT_EQ(after(0), "");
+    }));
+}
+
 TEST(Alarm, TheKeyThatGivesASignOfLifeDoesNothingElse) {
     EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_INACTIVITY), [] {
         const std::string home = simPanel_Text();

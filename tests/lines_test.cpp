@@ -412,15 +412,19 @@ TEST(Lines, ARadioWithoutItsDriverGoesOff) {
     }
 }
 
-TEST(Lines, ARadioIsUsedAlsoByItsSelectorAndItsKnob) {
+TEST(Lines, ARadioIsUsedAlsoByItsSelectorItsKnobAndAComputersTalkKey) {
     Personality pages = pages_Default();
     pages.set(radio_idleMinutes, 0, 0, 1);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController port;
         overhearRequests();
         for (const char* deed : {"selector 2", "knob 40", "selector 1"}) {
             sim_RunFor(40'000);
             panel_Do(deed);
         }
+        sim_RunFor(40'000);
+        port.ask("f91");
+        port.ask("f90");
         EXPECT_EQ(told, "");
         sim_RunFor(55'000);
         EXPECT_EQ(told, "warning ");

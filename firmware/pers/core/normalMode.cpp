@@ -26,10 +26,12 @@
 #include "pers/channel/scanListRequests.h"
 #include "pers/channel/serialConnection.h"
 #include "pers/channel/userChannel.h"
+#include "pers/core/activityReport.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/serialReports.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
@@ -93,6 +95,15 @@ void onStoredSendRequest(const StoredSendRequest& request) {
 void onChannelPair(const ChannelPair& pair) { self.alarmInputOn = pair.first != 0; }
 void onAlarmInput(const EmergencyInput& input) {
     if (self.alarmInputOn) emergency_OnInputMessage(input.inputType, pers_RequesterOf(input));
+}
+
+// Whoever talks by his computer is well, and uses the radio.
+void onSerialKey(const SerialKey& key) {
+    if (key.pressed == 1) {
+        alarmMon_OnSignOfLife();
+        actRep_ReportActivity();
+    }
+    pers_OnTalkPermitNotice(key);
 }
 
 void onSerialAudio(const SerialAudio& audio) {
@@ -282,7 +293,7 @@ constexpr MsgRow messages[] = {
     on<SerialConnectionData::ID, serData_OnDataRequest>,
     on<SerialConnectionClose::ID, serData_OnCloseRequest>,
     on<SerialDataReady::ID, dataLinkFe_SendFrame>,
-    on<SerialKey::ID, pers_OnTalkPermitNotice>,
+    on<SerialKey::ID, onSerialKey>,
     on<SerialAudio::ID, onSerialAudio>,
     on<PERS_ALERT_PATTERN_OVER, [] {}>,
     on<SendRequest::ID, pers_OnSendRequest283e>,
