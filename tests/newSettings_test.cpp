@@ -11,6 +11,7 @@
 
 #include "pers/channel/userChannel.h"
 #include "pers/core/persEvents.h"
+#include "pers/records/inbox.h"
 #include "personality/pagePlaces.h"
 #include "personality/pages.h"
 #include "settings/directory.h"
@@ -178,6 +179,29 @@ TEST(NewSettings, TheUserStaysOnHisChannelAlsoWhereTwoHaveOneName) {
     radio.start([] {
         sim_StartRadio();
         EXPECT_EQ(pers_GetUserChannel(), 3);
+    });
+}
+
+TEST(NewSettings, AMissedCallIsReturnedOnItsChannelWhateverItsNumberIsNow) {
+    constexpr ChannelEntry DMR_DIRECT{6};
+    const std::string channels = "channel:        zone     number";
+    UsedRadio radio(pages_Default());
+    radio.start([] {
+        sim_StartRadio();
+        sim_RunFor(3000);
+        InboxItem call{.stores = true, .sender = {.number = 2002}, .channelEntry = DMR_DIRECT};
+        call.sender.shortName.set("2002");
+        recQueue_Add(call);
+        sim_RunFor(2000);
+    });
+    radio.program(pagesWithText(
+        "channels", channels,
+        "channel: zone number receiveHz profile\nHarbour Local 6 441.3M Analog\n\n" + channels));
+    radio.start([] {
+        sim_StartRadio();
+        sim_RunFor(5000);
+        simPanel_Press("f4 right right");
+        EXPECT_TRUE(simPanel_WaitFor("Calling / Base / End")) << simPanel_Text();
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
+#include <ranges>
 #include <span>
 #include <utility>
 
@@ -13,6 +14,7 @@
 #include "pers/records/clockRequests.h"
 #include "pers/records/inboxStore.h"
 #include "pers/records/selectionCursor.h"
+#include "platform/BaseLibrary/checksum.h"
 #include "settings/channels.h"
 #include "settings/zones.h"
 #include "storage/config/dbGet.h"
@@ -117,6 +119,31 @@ uint32_t bitsNeededBy(const InboxEntry& entry) {
 
 bool isPermitted(const InboxEntry& entry) { return (bitsNeededBy(entry) & ~self.permitted) == 0; }
 
+uint16_t namesOf(ChannelEntry channel) {
+    if (channel >= paramDb_RecordCount(table_channelEntry)) return 0;
+    char names[100];
+    uint32_t zoneNumber;
+    size_t length = dbGet_EntryName(channel, names, sizeof names / 2);
+    length += dbGet_ZoneNameOfEntry(channel, names + length, sizeof names / 2, &zoneNumber);
+    return baseLib_Crc16(names, length);
+}
+
+// New settings may have given a channel another number.
+void followChannels() {
+    for (InboxEntry& entry : std::span(block.entries, block.count)) {
+        const auto isItsChannel = [&](uint16_t channel) {
+            return namesOf(ChannelEntry{channel}) == entry.channelNames;
+        };
+        if (entry.channelNames == 0 || isItsChannel(entry.channelEntry)) continue;
+        const auto channels =
+            std::views::iota(uint16_t{0}, paramDb_RecordCount(table_channelEntry));
+        const auto now = std::ranges::find_if(channels, isItsChannel);
+        if (now == channels.end()) continue;  // it may be called otherwise
+        entry.channelEntry = *now;
+        entry.zone = static_cast<uint8_t>(dbGet_ZoneOfEntry(ChannelEntry{*now}));
+    }
+}
+
 void describeChannel(CallLogSnapshot& snapshot, const InboxEntry& entry) {
     constexpr ChannelSignalling ofProfileKind[] = {
         CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_SELCALL, CHANNEL_SIGNALS_NOT, CHANNEL_SIGNALS_NOT,
@@ -215,6 +242,7 @@ InboxEntry entryOf(const InboxItem& item) {
         .value = item.value,
         .channelEntry = item.channelEntry.record,
         .zone = item.zone,
+        .channelNames = namesOf(item.channelEntry),
     };
     std::ranges::copy(item.address.numbers, entry.numbers);
     if (!isCall(item.itemKind) && !entry.isText()) {
@@ -386,6 +414,7 @@ void recQueue_Start(const CallModeNotice& request) {
         block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
         if (request.changed) inboxStore_Save(self.store);
     }
+    followChannels();
     // What nobody has seen is still news after a restart, a call for help first.
     if (hasNews()) {
         block.current = hasUrgent() ? 0 : block.count - 1;

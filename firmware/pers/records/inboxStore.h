@@ -33,8 +33,8 @@ struct InboxEntry {
     Be16 value;
     Be16 channelEntry;
     uint8_t zone;
-    uint8_t isSeen;  // the user has cleared it off the display
-    uint8_t unused4[2];
+    uint8_t isSeen;     // the user has cleared it off the display
+    Be16 channelNames;  // a sum over the names of the channel and its zone; 0: not known
 
     CallLogKind kind() const { return static_cast<CallLogKind>(storedKind - 1); }
     bool isText() const { return kind() == CALL_LOG_TEXT; }
