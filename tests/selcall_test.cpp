@@ -323,14 +323,18 @@ TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
 }
 
 TEST(Selcall, IsAnsweredAlsoByAReplyThatItsCallerTalksOver) {
-    sim_PlayScript(
-        {
-            ALL_TO_SELECTIVE,
-            {{{CALL_B}}, 1800, {"", CALLED, OVERHEARD}},
-            {{{[] { buttons_Talk(true); }}}, 2000, {"p07", "", "r00030FF12346-12346"}},
-            {{{[] { buttons_Talk(false); }}}, 10'000, {"p08"}},
-        },
-        [](Personality& pages) { answerCalls(pages); });
+    const auto talksBy = [](auto press, auto letGo) {
+        sim_PlayScript(
+            {
+                ALL_TO_SELECTIVE,
+                {{{CALL_B}}, 1800, {"", CALLED, OVERHEARD}},
+                {{{press}}, 2000, {"p07", "", "r00030FF12346-12346"}},
+                {{{letGo}}, 10'000, {"p08"}},
+            },
+            [](Personality& pages) { answerCalls(pages); });
+    };
+    talksBy([] { buttons_Talk(true); }, [] { buttons_Talk(false); });
+    talksBy("f91", "f90");  // at his computer
 }
 
 TEST(Selcall, FailsThoughOthersAreHeardAllDay) {

@@ -6,6 +6,7 @@
 #include "cp/transmit/txRequest.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/calls/requestTx.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
@@ -256,6 +257,7 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         self.serialKeyIsKept = pers_HurryChannelChoice();
         if (self.serialKeyIsKept) return;
         if (emergency_GetKind() == EMERGENCY_KIND_NONE) rxCall_OnLinkSlot();
+        reqTx_OnTalkKey();
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
         callSess_DropMissedCandidate();
