@@ -139,6 +139,32 @@ TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore)
     });
 }
 
+TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
+    atBothSites([](const Site& site) {
+        const auto givesUp = [&](TrunkedRadio&) {
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Ringing / Base");
+            user_Presses("left");
+        };
+        const auto called = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Missed call", 20'000);
+            user_Presses("left");
+            talk();
+            EXPECT_SHOWN("Workshop / End");
+            user_Presses("left");
+            EXPECT_SHOWN(site.system.home, 10'000);
+            site.type(site.system.system == SIM_MPT ? "call 8191" : "call all");
+            EXPECT_SHOWN("System call");
+            site.type("clear");
+            user_Waits(1000);
+            talk();
+            EXPECT_SHOWN("Workshop / End");
+            user_Presses("left");
+        };
+        site.meets({givesUp, called});
+    });
+}
+
 TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
     constexpr uint32_t OFF_MS = 20'000;
     atBothSites([](const Site& site) {
@@ -339,6 +365,23 @@ TEST(TrunkedKeypad, ACallMadeDuringDoNotDisturbIsNotOfferedAgainWhenThatEnds) {
         EXPECT_SHOWN(MPT.home, 1000);  // and PTT calls the group
     };
     Site(MPT).meets({caller, [](TrunkedRadio&) { EXPECT_SHOWN("Reject  Answer", 25'000); }});
+}
+
+TEST(TrunkedKeypad, ACallIsNotOfferedAgainOnceTheNewsBehindItHaveBeenRead) {
+    const Site site(MPT);
+    const auto caller = [&](TrunkedRadio&) {
+        site.type("status 200 2");
+        EXPECT_SHOWN("Busy / Clear");
+        user_Presses(MPT.keysOfBase);
+        EXPECT_SHOWN("Ringing / Base");
+        user_Waits(500);
+        user_Presses("left");
+        EXPECT_SHOWN("Busy / Clear");
+        user_Waits(10'000);
+        user_Presses("left");
+        EXPECT_SHOWN(MPT.home, 1000);
+    };
+    site.meets({caller, [](TrunkedRadio&) { EXPECT_SHOWN("Reject  Answer", 25'000); }});
 }
 
 TEST(TrunkedKeypad, ACallThatNobodyAnswersHasNotBeenCancelledByItsCaller) {

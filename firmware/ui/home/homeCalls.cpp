@@ -259,7 +259,7 @@ void call_MarkLastCall(bool succeeded) {
 
 bool isWorthShowing(const UiCallRecord& call) {
     if (call.lineType != TRUNK_PARTY_NAMED && call.lineType != TRUNK_PARTY_UNNAMED) return false;
-    if (call.flags & (CALL_FLAG_DATA | CALL_FLAG_BROADCAST)) return false;
+    if (call.flags & (CALL_FLAG_DATA | CALL_FLAG_BROADCAST | CALL_FLAG_ALL)) return false;
     if (call.flags & CALL_FLAG_GROUP) return uiCfg_ShowPartyAlt();
     char text[PARTY_TEXT_SIZE];
     const PartyTextKind kind = call_PartyText(text, sizeof text, call, false, true);

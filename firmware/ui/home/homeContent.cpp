@@ -318,8 +318,9 @@ void home_Refresh() {
     const bool keepsParty = self.code == HOME_OWN_NAME || self.code == HOME_UNREAD;
     if (screen_HasFocus(home_Window()) && !keepsParty) call_ForgetPartyText();
     self.code = choose();
-    // These may stand for hours: the last call beneath them is over in its time.
-    const bool isLasting = self.code == HOME_DIVERTED || self.code == HOME_DO_NOT_DISTURB;
+    // These may stand for long: the last call beneath them is over in its time.
+    const bool isLasting =
+        self.code == HOME_UNREAD || self.code == HOME_DIVERTED || self.code == HOME_DO_NOT_DISTURB;
     if (isLasting && offersLastCall() && uiCfg_LastCallMode1()) home_StartHoldTimer();
     if (self.marker) home_SetSoftKeyA(LABEL_RESET, HOME_RESETS_MARKER);
     if (self.code != HOME_NOTICE) home_FilterChannelMode();

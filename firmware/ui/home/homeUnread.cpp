@@ -7,6 +7,7 @@
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/home/home.h"
+#include "ui/home/homeCalls.h"
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeRows.h"
 
@@ -40,6 +41,12 @@ void callBackOnHisChannel(const CallLogSnapshot& log) {
     mmi_CallBack(log.sender.number, log.sender.shortName.text, channel, signalling);
 }
 
+// The call log calls him back. Whoever talks, also right behind "Clear", means his group.
+void forgetAsLastCaller() {
+    if (uiState_IsTrunked() && !(uiState_StoredCall().flags & CALL_FLAG_GROUP))
+        call_EndParty(false);
+}
+
 UiText captionOf(const CallLogSnapshot& log) {
     if (log.flags & CALL_LOG_URGENT) return TEXT_EMERGENCY_CALL_FROM;
     return log.itemKind == CALL_LOG_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_MISSED_CALL;
@@ -48,6 +55,7 @@ UiText captionOf(const CallLogSnapshot& log) {
 }  // namespace
 
 void uiState_OnMessage1C94(const CallLogSnapshot& log) {
+    if (log.isNew && log.itemKind == CALL_LOG_CALL && !isCallForHelp(log)) forgetAsLastCaller();
     const bool hasMoved = log.state == CALL_LOG_SHOWN || log.state == CALL_LOG_AT_END;
     if (hasMoved && uiState_ScrollOverride() && screen_HasFocus(home_Window())) {
         uiEvt_Post(EVENT_START, log.state == CALL_LOG_SHOWN ? EVENT_KEY_USED : EVENT_END_OF_LIST);
