@@ -1,6 +1,8 @@
 // Where a radio is, told over DMR: to the site that asks, and inside its speech.
 #include <gtest/gtest.h>
 
+#include <utility>
+
 #include "pers/core/persEvents.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/positionMessages.h"
@@ -121,6 +123,11 @@ TEST(DmrSitePosition, SpeechCarriesItInEachFormat) {
     }
 }
 
+void withPosition(Personality& pages) {
+    pages.set(dmrProfile_locationOn, SIM_DMR_SETTINGS, 0, 1);
+    pages.set(dmrProfile_positionFormat, SIM_DMR_SETTINGS, 0, 1);
+}
+
 TEST(DmrSitePosition, SpeechOnAConventionalChannelCarriesItToo) {
     const auto talker = [] {
         gnssChip_SetPlace(PLACE);
@@ -132,11 +139,31 @@ TEST(DmrSitePosition, SpeechOnAConventionalChannelCarriesItToo) {
         sim_RunUntil(12'000);
         EXPECT_NE(records.find(RECORD_OF_PLACE), std::string::npos) << records;
     };
-    const auto withPosition = [](Personality& pages) {
-        pages.set(dmrProfile_locationOn, SIM_DMR_SETTINGS, 0, 1);
-        pages.set(dmrProfile_positionFormat, SIM_DMR_SETTINGS, 0, 1);
-    };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker, withPosition),
+               simDmr_Radio(SIM_DMR_DIRECT, listener)});
+}
+
+// It comes between the parts that name the talker, of which the first one is lost here.
+TEST(DmrSitePosition, SpeechOnAConventionalChannelTellsThePlaceOfNobodyWhoWasHeardBefore) {
+    const auto talker = [](uint32_t fromMs) {
+        return [=] {
+            gnssChip_SetPlace(PLACE);
+            simDmr_Lose([isFirst = true](const AirBurst& burst) mutable {
+                return burst.type == BURST_SPEECH && std::exchange(isFirst, false);
+            });
+            simDmr_Talk(fromMs, fromMs + 2000);
+            sim_RunUntil(12'000);
+        };
+    };
+    const auto listener = [] {
+        std::string records;
+        collectRecords(records);
+        sim_RunUntil(12'000);
+        EXPECT_EQ(simDmr_Count(records, "l21500002001"), 2u) << records;
+        EXPECT_EQ(simDmr_Count(records, "l21500002002"), 2u) << records;
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talker(4000), withPosition),
+               simDmr_Radio(SIM_DMR_DIRECT, talker(8000), withPosition),
                simDmr_Radio(SIM_DMR_DIRECT, listener)});
 }
 

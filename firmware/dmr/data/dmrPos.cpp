@@ -202,3 +202,13 @@ void dmrPos_ForwardLcText(std::span<const uint8_t, DMR_LC_SIZE> linkControl) {
     const TextRecord* record = std::ranges::find(textRecords, kind, &TextRecord::kind);
     if (record != std::end(textRecords) && self.talker) forward(*record, linkControl);
 }
+
+// The part that names a talker may be lost, or has gone before the radio came: his position isn't
+// that of whoever was heard before.
+void dmrPos_OnSpeech(const DmrSpeechSignal& signal) {
+    if (signal.type == DMR_BURST_VOICE_HEADER) {
+        dmrPos_ForwardLcText(signal.octets.first<DMR_LC_SIZE>());
+    } else if (signal.ended || signal.type == DMR_BURST_NONE) {
+        self.talker.reset();
+    }
+}

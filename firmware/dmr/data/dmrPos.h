@@ -1,6 +1,7 @@
 // Positions in the embedded link control of DMR speech, both ways. In the CP task.
 #pragma once
 #include "dmr/formats/dmrLc.h"
+#include "dmr/mac/dmrMacRx.h"
 #include "storage/config/channelNumbers.h"
 
 struct PositionFix;
@@ -17,3 +18,4 @@ void dmrPos_AddSampleB(uint16_t quality);
 
 void dmrPos_SetLcTextSink(void (*sink)(const char* text));  // null: none
 void dmrPos_ForwardLcText(std::span<const uint8_t, DMR_LC_SIZE> linkControl);
+void dmrPos_OnSpeech(const DmrSpeechSignal& signal);  // whose the next position is

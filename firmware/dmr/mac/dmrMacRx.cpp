@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "dmr/data/dmrPktRx.h"
+#include "dmr/data/dmrPos.h"
 #include "dmr/mac/dmrBurstRx.h"
 #include "dmr/mac/dmrMacDsp.h"
 #include "platform/osMsg.h"
@@ -177,6 +178,7 @@ bool dmrMacRx_Deliver(const DmrReceivedPdu& pdu) {
     return !dmrMacRx_HasService(pdu.kind) || self.services[pdu.kind].receive(pdu);
 }
 void dmrMacRx_DeliverRaw(const DmrSpeechSignal& signal) {
+    dmrPos_OnSpeech(signal);
     if (self.raw) self.raw(signal);
 }
 void dmrMacRx_CallSecond(const DmrDataActivity& activity) {
