@@ -167,6 +167,38 @@ TEST(DmrSitePosition, SpeechOnAConventionalChannelTellsThePlaceOfNobodyWhoWasHea
                simDmr_Radio(SIM_DMR_DIRECT, listener)});
 }
 
+// Of a talker whose voice headers are lost, it may come before his name.
+TEST(DmrSitePosition, SpeechInATrunkedCallTellsThePlaceOfNobodyWhoWasHeardBefore) {
+    const SimSite site("dmr");
+    const auto caller = [&](TrunkedRadio& radio) {
+        takePlace(radio);
+        radio.dial("*1*101");
+        simDmr_Talk(9500, 11'000);
+        radio.listen(6000);
+    };
+    const auto answerer = [&](TrunkedRadio& radio) {
+        takePlace(radio);
+        simDmr_Lose([isFirst = true](const AirBurst& burst) mutable {
+            return burst.type == BURST_VOICE_HEADER ||
+                   (burst.type == BURST_SPEECH && std::exchange(isFirst, false));
+        });
+        simDmr_Talk(13'000, 17'000);
+        radio.listen(1000);
+    };
+    const auto listener = [&](TrunkedRadio& radio) {
+        radio.listen(10'500);
+        EXPECT_NE(radio.heard().find("810007d1007706"), std::string::npos);
+        radio.listen(6000);
+        const std::string heard = radio.heard();
+        EXPECT_EQ(heard.find("810007d1"), std::string::npos) << heard;
+        EXPECT_NE(heard.find("810007d2007706"), std::string::npos) << heard;
+    };
+    sim_TrunkedFleet(SIM_DMR, {caller, answerer, listener}, [](Personality& pages) {
+        pages.set(dmrData_positionInHeader, SIM_DMR, 0, 1);
+        pages.set(dmrData_positionParameter, SIM_DMR, 0, 1);
+    });
+}
+
 // Another unit's report, as the signalling hands it on.
 TEST(DmrSitePosition, AUnitThatHasToldItsPlaceIsAmongThoseHeard) {
     const SimSite site("dmr");

@@ -121,13 +121,14 @@ size_t buildOwnName(DmrLcOctets (&parts)[DMR_ALIAS_PARTS]) {
 
 void dmrTa_SetTalker(uint32_t unit, uint16_t callFlags) {
     self.callFlags = callFlags;
+    if (unit == 0) self.lcSource.reset();
     if (std::exchange(self.talker, unit) == unit) return;
     hunt_SendCallMgrText("", dmrCall_Address(unit), callFlags, TALKER_NO_TEXT);
     self.awaitsName = unit != 0;
     self.alias = {};
 }
 
-void dmrTa_SetLcSource(std::optional<uint32_t> unit) { self.lcSource = unit; }
+void dmrTa_SetLcSource(uint32_t unit) { self.lcSource = unit; }
 
 void dmrTa_OnLinkControl(const DmrMsg& linkControl) {
     switch (static_cast<DmrLcKind>(linkControl.kind)) {

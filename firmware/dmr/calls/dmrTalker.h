@@ -8,7 +8,7 @@
 #include "dmr/formats/dmrLc.h"
 
 void dmrTa_SetTalker(uint32_t unit, uint16_t callFlags);  // 0: nobody
-void dmrTa_SetLcSource(std::optional<uint32_t> unit);     // whose positions come now
+void dmrTa_SetLcSource(uint32_t unit);                    // whose positions come now
 void dmrTa_OnLinkControl(const DmrMsg& linkControl);
 
 void dmrTa_InstallOwnAlias();  // for each over, until the MAC is closed

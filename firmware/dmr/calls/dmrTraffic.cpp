@@ -443,7 +443,6 @@ void enterCleanup() {
     dmrTch_FinishTxRequest(INTERRUPT_CALL_OVER);
     leaveChannel();
     osTimer_Delete(&self.tick);
-    dmrTa_SetLcSource({});
     hunt_SetTrafficChannel(0);
     alertQ_SetFollowUpGate(false);
     if (!closeLink()) dmrTch_Event(TCH_ON_DONE);
