@@ -65,6 +65,22 @@ TEST(DmrSiteManners, ADeclinedCallIsOverSoonWhenTheSiteSaysNothing) {
                  }});
 }
 
+// The site tells it inside the speech of the first call.
+TEST(DmrSiteManners, WhoIsToldAmidACallOfAnotherOneThatHasBegunIsTakenThere) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("call 102");
+                     site.type("call 101");
+                     radio.listen(2000);
+                     EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call");
+                     site.type("burst 5/2 16 31 58 02 54 00 00 65 00 00");  // 101 on 37/1
+                     radio.listen(2000);
+                     EXPECT_EQ(simDmr_Whereabouts(), "37/1 in a call");
+                     site.type("clear");
+                     radio.listen(1000);
+                 }});
+}
+
 // Its caller has gone: whoever has asked waits for the answer.
 TEST(DmrSiteManners, TheEndOfARingingCallIsAnsweredToWhoAskedForIt) {
     const SimSite site("dmr");

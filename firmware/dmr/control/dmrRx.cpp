@@ -79,8 +79,10 @@ void dispatchShortLc(const Received& received) {
 void routeGrant(uint16_t channelWord, const GrantInLc& row, const DmrMsg& linkControl) {
     const DmrLcGrant& lc = dmrMsg_Fields<DmrLcGrant>(linkControl);
     if (!lc.emergency && !hunt_HasKind1Address(lc.talkgroup)) return;
+    const bool isData = row.kind == DMR_GRANT_GROUP_DATA;
+    const bool takesBothSlots = isData && lc.hiRate;  // of speech the bit says that it has begun
     uint16_t slots = lc.logicalSlot ? DMR_SLOT_2 : DMR_SLOT_1;
-    if (lc.hiRate) slots = DMR_SLOTS;
+    if (takesBothSlots) slots = DMR_SLOTS;
     DmrGrant grant{};
     grant.protectFlag = lc.protectFlag;
     grant.opcode = row.opcode;
@@ -89,13 +91,13 @@ void routeGrant(uint16_t channelWord, const GrantInLc& row, const DmrMsg& linkCo
     grant.channel = lc.channel;
     grant.channelHandle = lc.channel | slots;
     grant.logicalSlot = lc.logicalSlot;
-    grant.lateEntry = lc.lateEntry;
-    grant.hiRate = lc.hiRate;
+    grant.lateEntry = !isData && lc.lateEntry;
+    grant.hiRate = takesBothSlots;
     grant.emergency = lc.emergency;
     grant.offset = lc.offset;
     grant.isGroupCall = true;
     grant.isBroadcast = row.kind == DMR_GRANT_BROADCAST;
-    grant.isData = row.kind == DMR_GRANT_GROUP_DATA;
+    grant.isData = isData;
     grant.fromLc = true;
     dmrCall_Route(channelWord,
                   {.kind = row.kind, .destMatch = linkControl.destMatch, .fields = &grant});
