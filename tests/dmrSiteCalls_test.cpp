@@ -178,6 +178,27 @@ TEST(DmrSiteCalls, WhoeverAnswersInTheLastMomentOfTheRingingIsInTheCall) {
                  [](Personality& pages) { pages.set(hunting_ringing, SIM_DMR, 0, 4); });
 }
 
+TEST(DmrSiteCalls, WhoeverAnswersACallerWhoHasHungUpInHisDeadSpotIsFreeAtOnce) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B72002");
+        simDmr_At(2);
+        radio.send("86");
+        simDmr_At(8);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        simDmr_At(1.9);
+        panel_Do("away on");
+        simDmr_At(4);
+        panel_Do("away off");
+        EXPECT_EQ(simDmr_WhereAt(6), "5/1 rings");
+        radio.send("B202");
+        EXPECT_EQ(simDmr_WhereAt(7), ON_CONTROL);
+        simDmr_At(8);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
 // It asks again then, and need not be heard: the site still has its call.
 TEST(DmrSiteCalls, ACallThatWaitsOutlastsAFadeAlsoWhereNobodyAnswersItsRadio) {
     const SimSite site("dmr");

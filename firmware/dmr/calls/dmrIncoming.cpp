@@ -287,6 +287,8 @@ void dmrIncoming_OnAck(const DmrAck& ack) {
         case DMR_NACK:
             tellAnswer(ack, DMR_REASON_CANCELLED, TERM_RESULT_INVALID);
             dmrRaReq_ValidResponse();
+            // The caller had hung up before, where this radio didn't hear the site.
+            if (ack.reasonCode == DMR_REASON_CANCELLED) return dmrIncoming_End(TERM_CLEAR_BY_OTHER);
             return ring();
         case DMR_QACK:
             return;
