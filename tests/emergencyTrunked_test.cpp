@@ -1542,8 +1542,8 @@ TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
     }
 }
 
-TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEnd) {
-    constexpr uint32_t TO_CONVENTIONAL = 1, DEGREE = 600'000;
+TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEndUnlessItIsLeft) {
+    constexpr uint32_t TO_CONVENTIONAL = 1, TO_SYSTEM = 2, DEGREE = 600'000;
     Personality pages = sim_TrunkedPages(SIM_DMR);
     pages.set(options_autoZone, 0, 0, 0);
     pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
@@ -1553,19 +1553,24 @@ TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEnd) {
     pages.set(zonePoint_longitude, 0, 0, DEGREE);
     pages.set(locationZone_entryActions, 0, 0, 1);
     pages.set(zoneAction_kind, 0, 0, TO_CONVENTIONAL);
+    pages.set(zoneDefault_kind, 0, 0, TO_SYSTEM);
     ASSERT_TRUE(sim_WithNewRadio(pages, [] {}));
-    const SimEnd end = sim_Boot(~0u, [] {
-        sim_StartRadio();
-        sim_RunFor(10'000);
-        osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_TOGGLE});
-        sim_RunFor(1000);
-        gnssChip_SetPlace({1, 1});
-        sim_RunFor(10'000);
-        EXPECT_TRUE(sysman_IsInEmergency());
-        osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_TOGGLE});
-        sim_RunFor(10'000);
-    });
-    EXPECT_EQ(end, SIM_RESTARTED);
+    for (const bool isLeft : {true, false}) {
+        const SimEnd end = sim_Boot(~0u, [isLeft] {
+            sim_StartRadio();
+            sim_RunFor(10'000);
+            osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_TOGGLE});
+            sim_RunFor(1000);
+            gnssChip_SetPlace({1, 1});
+            sim_RunFor(10'000);
+            if (isLeft) gnssChip_SetPlace({2, 2});
+            sim_RunFor(5000);
+            EXPECT_TRUE(sysman_IsInEmergency());
+            osMsg_Send(TASK_ID_PERS, EmergencyRequest{.code = EMERGENCY_TOGGLE});
+            sim_RunFor(10'000);
+        });
+        EXPECT_EQ(end, isLeft ? SIM_FINISHED : SIM_RESTARTED);
+    }
 }
 
 // Whoever stands beside its user learns nothing from the radio, whatever becomes of the call.

@@ -145,10 +145,11 @@ void onZoneSelection(const GeoSelection& selection) {
     if (fn20_IsEnabled() || selection.isBack) return;  // meanwhile the channel is the user's
     const GeoActionKind holdsAlready = sysman_IsNormalOperation() ? GEO_CONVENTIONAL : GEO_TRUNKED;
     const bool hasNoTarget = selection.firstValue() == ACT_NO_TARGET;
-    if (selection.kind == GEO_NOTHING || selection.kind == holdsAlready || hasNoTarget) return;
+    if (selection.kind == GEO_NOTHING || hasNoTarget) return;
+    // The mode that the radio has takes back a choice that still waits for the end of a call.
     osMsg_Send(TASK_ID_PERS, ChannelActionRequest{.enabled = true,
                                                   .action = zoneList_ActionOf(selection.kind),
-                                                  .run = true,
+                                                  .run = selection.kind != holdsAlready,
                                                   .values = selection.values});
 }
 
