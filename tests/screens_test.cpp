@@ -202,6 +202,22 @@ TEST(Screens, APositionIsShownAfterAPopupThatEndsInTime) {
     });
 }
 
+// His dispatcher took it for the place where he is now.
+TEST(Screens, APositionThatIsSentAsATextSaysSoWhenItIsOld) {
+    user_WithRadio([] {
+        SimController port;
+        user_Waits(2000);
+        port.ask("g020001", 1000);
+        user_Chooses("Position");
+        const std::string place = "N  47\u00B030'00.0\" / E  08\u00B015'00.0\"";
+        EXPECT_EQ(user_Presses("right"), "Text / " + place + " / Back  Edit  Send");
+        user_Presses("left");
+        user_Does("gnss none");
+        user_Waits(3000);
+        EXPECT_EQ(user_Presses("right"), "Text / " + place + " / Old / Back  Edit  Send");
+    });
+}
+
 TEST(Screens, TheTickFollowsTheChannel) {
     Personality pages = pages_Default();
     pages.set(display_listSeconds, 0, 0, 2);

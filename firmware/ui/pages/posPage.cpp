@@ -484,6 +484,10 @@ void posPage_Text(char* buffer, size_t size) {
             buffer, size, "%s\r%s",
             {angleOf(fix().latitude, true, kind).text, angleOf(fix().longitude, false, kind).text});
     }
+    // Whoever reads it doesn't see the title.
+    if (statusOf() == TEXT_FIX_PRESENT) return;
+    baseLib_StrlcatUtf8(buffer, "\r", size);
+    baseLib_StrlcatUtf8(buffer, Wording(statusOf()), size);
 }
 
 bool position_FormatA(const UnitPosition& position, char* buffer, size_t size) {
