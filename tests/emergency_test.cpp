@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <random>
+#include <tuple>
 #include <utility>
 
 #include "cp/channel/channelParams.h"
@@ -15,6 +16,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
+#include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
@@ -1115,6 +1117,43 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
             EXPECT_TRUE(sysman_IsInEmergency()) << "the next press";
         };
         sim_Fleet({{[=] { eachStart_Run(victim); }}});
+    }
+}
+
+// There are his colleagues, and perhaps the only repeater in reach.
+TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
+    const std::tuple<SceneList, SceneChannel, const char*> cases[] = {
+        {LIST_WATCH, WITH_CTCSS, "CTCSS"}, {LIST_VOTING, REGION_C, "Region C"}};
+    for (const auto& [list, channel, name] : cases) {
+        SCOPED_TRACE(name);
+        const auto scans = [=] {
+            constexpr uint32_t FALLS_MS = 12'000;
+            if (fleetUser_NowMs() < FALLS_MS) {
+                sim_RunUntil(2000);
+                pers_PostFor(REQUESTER_UI,
+                             ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
+                sim_RunFor(1000);
+                scene_Carrier(channel, -70, 885);
+                sim_RunFor(3000);
+                scene_Silence(channel);
+                const ChannelEntry own = pers_GetUserChannel();
+                for (const EmergencyRequestCode code :
+                     {EMERGENCY_START, EMERGENCY_CANCEL, EMERGENCY_START}) {
+                    pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
+                    sim_RunFor(2000);
+                    EXPECT_EQ(pers_GetUserChannel() == own, code == EMERGENCY_CANCEL);
+                }
+                sim_RunUntil(FALLS_MS);
+                EXPECT_EQ(scene_Transmits(), name);
+                panel_Do("cut");
+            }
+            sim_RunFor(2000);
+            EXPECT_EQ(scene_Transmits(), name);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            sim_RunFor(3000);
+            EXPECT_TRUE(persScan_IsActive());
+        };
+        sim_Fleet({{[=] { eachStart_Run(scans); }}});
     }
 }
 

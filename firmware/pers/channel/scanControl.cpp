@@ -373,7 +373,8 @@ void persScan_OnFinished(uint8_t slot, Requester requester, Requester successor)
     self.activeSlot = ACT_NO_SLOT;
     self.active = self.stopped = self.stopAnnounced = false;
     radioSvc_ClearGetterHook();
-    persScan_StoreActiveFlag(false);
+    // A call for help only interrupts it: a restart meanwhile has to call there again.
+    if (!emergencyChannel_IsSought()) persScan_StoreActiveFlag(false);
     pers_PostFor(requester, ScanEnds{.list = self.list});
     pers_NoticeScanResult(requester,
                           {.list = self.list, .final = successor.host != HOST_SERIAL_PORT});

@@ -16,6 +16,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/lines/inputFunctions.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
@@ -23,6 +24,7 @@
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osBoot.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "settings/channels.h"
@@ -223,7 +225,12 @@ bool take(const Choice& choice) {
     const bool hasChannel = isSelectable(choice.channel);
     const bool hasScan = choice.list != ACT_NO_TARGET;
     if (hasChannel) pers_SelectUserChannel(choice.channel);
-    if (hasScan) persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false);
+    // A call for help that the restart has interrupted goes on where it was.
+    const bool calls = osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL;
+    const ChannelEntry talksOn = calls ? choice.channel : ENTRY_NONE;
+    if (hasScan) {
+        persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr, talksOn);
+    }
     return hasChannel || hasScan;
 }
 

@@ -9,6 +9,7 @@
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/serialConnection.h"
+#include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/serialReports.h"
@@ -126,6 +127,7 @@ ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*
     const bool moves = movesFor(newcomer);
     if (!moves && newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_REJECT;
     pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
+    if (moves) persScan_StoreActiveFlag(false);
     if (moves && self.phase == PHASE_IDLE) await(PHASE_REFUSED, RETRY_MS);
     return ARBITRATE_WAIT;
 }
@@ -313,6 +315,8 @@ void emergencyChannel_RetryFromHold() {
 
 void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
     if (self.phase != PHASE_AWAITS_SERVICE) return;
+    // Until he is back on his own one: a restart meanwhile scans and calls from here.
+    if (self.scanTarget != NONE) pers_StoreUserChannel(self.scanTarget);
     emergencyChannel_Reset();
     EmergencyRecord& record = emergency_Record();
     record.channel = granted.channel;
