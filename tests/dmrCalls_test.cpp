@@ -2239,6 +2239,16 @@ TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
     test(1200, true);
 }
 
+TEST(DmrCalls, SpeechByAComputersKeyEndsTheWaitForTheAnswerToAnAlert) {
+    const auto asks = [] {
+        SimController port;
+        port.ask("d912009", 1500);
+        port.ask("f91", 2000);
+    };
+    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4500)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+}
+
 TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {
     const auto waits = [] {
         sim_RunUntil(2500);

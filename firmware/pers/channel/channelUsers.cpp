@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/transmit/txRequest.h"
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/requestTx.h"
@@ -15,6 +16,7 @@
 #include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -259,6 +261,7 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         if (emergency_GetKind() == EMERGENCY_KIND_NONE) rxCall_OnLinkSlot();
         reqTx_OnTalkKey();
         self.serialKey = cpReq_SendPlain(0, serialKeyOps, false, false, TX_KIND_USER);
+        if (dbGet_IsDmrChannel(linkSlot_TalkChannel())) dmrConv_PostGiveWayToSpeech();
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_PERMITTED);
         callSess_DropMissedCandidate();
     } else if (key.pressed == 0) {
