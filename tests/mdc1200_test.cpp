@@ -43,6 +43,8 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
         {{{"panel talk off"}}, 1000, {"p08"}},
         {{{}, {"panel talk on"}}, 1000, {B_TALKS, "p07", B_TALKS}},
         {{{}, {"panel talk off"}}, 1000, {"", "p08"}},
+        {{{"f91"}}, 1000, {"p07", A_TALKS, A_TALKS}},  // a computer's talk key
+        {{{"f90"}}, 1000, {"p08"}},
         // A burst that is cut short leaves sender and receivers as they were.
         {{{"panel talk on"}}, 120, {"p07"}},
         {{{[] { osMsg_SendEvent(TASK_ID_CP, CP_MSG_TX_ABORT_ALL); }, "panel talk off"}},

@@ -12,6 +12,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
 #include "pers/emergency/emergency.h"
+#include "pers/messages/alertSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
@@ -123,14 +124,17 @@ void forgetSerialKey(uint8_t user, uintptr_t) {
 }
 void tellTalkRefused() { pers_Post(TalkKeyNotice{.source = TALK_KEY_NONE, .value = KEY_REFUSED}); }
 
-// Receivers that wait for a tone burst hear nobody without it.
-void sendBurst(uint8_t, uintptr_t) {
+// Receivers that wait for a tone burst hear nobody without it, and others show who talks.
+void beginSpeech(uint8_t, uintptr_t) {
     uint8_t user;
-    if (cpSvcLink_IsKeyRecord(1) || cpSvcLink_IsKeyRecord(2))
+    if (cpSvcLink_IsKeyRecord(1) || cpSvcLink_IsKeyRecord(2)) {
         cpSvcLink_Transmit(false, SIBT_BEFORE_SPEECH, &user);
+    } else {
+        alertReq_Send(TALK_KEY_ACCESSORY, false, &user, linkSlot_TalkChannel());
+    }
 }
 constexpr ChannelUserOps serialKeyOps = {
-    .accepted = sendBurst,
+    .accepted = beginSpeech,
     .refused =
         [](uint8_t user, uintptr_t owner, uint32_t) {
             tellTalkRefused();
