@@ -9,12 +9,14 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
+#include "settings/scanning.h"
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
@@ -205,6 +207,38 @@ TEST(Alarm, WhoeverCallsForHelpHimselfEndsNoSilentOneThatHeDoesntKnowOf) {
             }
         }));
     }
+}
+
+// There are his colleagues, and perhaps the only repeater in reach.
+TEST(Alarm, WhoeverCallsForHelpBehindASilentCallOutOfAScanIsHeardWhereThatWas) {
+    const auto worker = [] {
+        constexpr uint32_t LOSES_POWER_MS = 35'000;
+        if (fleetUser_NowMs() < LOSES_POWER_MS) {
+            sim_RunUntil(2000);
+            pers_PostFor(REQUESTER_UI,
+                         ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+            sim_RunFor(1000);
+            scene_Carrier(WITH_CTCSS, -70, SCENE_TONE);
+            sim_RunFor(3000);
+            scene_Silence(WITH_CTCSS);
+            lie();
+            sim_RunFor(25'000);
+            EXPECT_TRUE(pers_AreBothFlagsSet());
+            stand();
+            panel_Do("key emergency down");
+            sim_RunUntil(LOSES_POWER_MS);
+            EXPECT_EQ(scene_Transmits(), "CTCSS");
+            panel_Do("cut");
+        }
+        sim_RunFor(2000);
+        EXPECT_EQ(scene_Transmits(), "CTCSS");
+    };
+    sim_Fleet({{[=] { eachStart_Run(worker); },
+                [](Personality& pages) {
+                    pages = callingSilently();
+                    pages.set(powerUp_channel, 0, 0, REPEATER);
+                    pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_LAST_ACTIVE);
+                }}});
 }
 
 // He doesn't know that his radio has called, and would not find out why it is mute.

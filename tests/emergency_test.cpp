@@ -1120,11 +1120,35 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
     }
 }
 
+TEST(Emergency, GoesOnBehindARestartAlsoIfNoCallCanBeMadeWhereItsScanTalks) {
+    constexpr uint32_t FALLS_MS = 8000;
+    const auto victim = [=] {
+        if (fleetUser_NowMs() < FALLS_MS) {
+            sim_RunUntil(2000);
+            scan(LIST_SCAN);
+            sim_RunUntil(FALLS_MS - 1000);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(FALLS_MS);
+            EXPECT_EQ(scene_Transmits(), "Selective");
+            panel_Do("cut");
+        }
+        sim_RunFor(1000);
+        EXPECT_EQ(scene_Transmits(), "Selective");
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); },
+                [](Personality& pages) {
+                    pages.set(powerUp_channel, 0, 0, SELECTIVE);
+                    with(Set{emergency_cycles, EMERGENCY_CYCLES_NONE})(pages);
+                }}});
+}
+
 // There are his colleagues, and perhaps the only repeater in reach.
 TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
-    const std::tuple<SceneList, SceneChannel, const char*> cases[] = {
-        {LIST_WATCH, WITH_CTCSS, "CTCSS"}, {LIST_VOTING, REGION_C, "Region C"}};
-    for (const auto& [list, channel, name] : cases) {
+    const std::tuple<SceneList, ParamScanListTalkOn, SceneChannel, const char*> cases[] = {
+        {LIST_WATCH, SCAN_LIST_TALK_ON_LAST_ACTIVE, WITH_CTCSS, "CTCSS"},
+        {LIST_WATCH, SCAN_LIST_TALK_ON_TALK_CHANNEL, WITH_CTCSS, "CTCSS"},
+        {LIST_VOTING, SCAN_LIST_TALK_ON_LAST_ACTIVE, REGION_C, "Region C"}};
+    for (const auto& [list, talkOn, channel, name] : cases) {
         SCOPED_TRACE(name);
         const auto scans = [=] {
             constexpr uint32_t FALLS_MS = 12'000;
@@ -1136,12 +1160,10 @@ TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
                 scene_Carrier(channel, -70, 885);
                 sim_RunFor(3000);
                 scene_Silence(channel);
-                const ChannelEntry own = pers_GetUserChannel();
                 for (const EmergencyRequestCode code :
                      {EMERGENCY_START, EMERGENCY_CANCEL, EMERGENCY_START}) {
                     pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
                     sim_RunFor(2000);
-                    EXPECT_EQ(pers_GetUserChannel() == own, code == EMERGENCY_CANCEL);
                 }
                 sim_RunUntil(FALLS_MS);
                 EXPECT_EQ(scene_Transmits(), name);
@@ -1152,9 +1174,86 @@ TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
             pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
             sim_RunFor(3000);
             EXPECT_TRUE(persScan_IsActive());
+            EXPECT_EQ(pers_GetUserChannel(), ChannelEntry{REPEATER}) << "behind the scan";
         };
-        sim_Fleet({{[=] { eachStart_Run(scans); }}});
+        sim_Fleet({{[=] { eachStart_Run(scans); },
+                    [=](Personality& pages) {
+                        pages.set(powerUp_channel, 0, 0, REPEATER);
+                        pages.set(scanList_talkOn, list, 0, talkOn);
+                    }}});
     }
+}
+
+TEST(Emergency, GoesOnBehindARestartWhereItsUserWasAlsoIfTheRadioElseBeginsElsewhere) {
+    constexpr uint32_t FALLS_MS = 8000;
+    const auto victim = [=] {
+        if (fleetUser_NowMs() < FALLS_MS) {
+            sim_RunUntil(2000);
+            tuneTo(WITH_DCS);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(FALLS_MS);
+            panel_Do("cut");
+        }
+        sim_RunFor(2000);
+        EXPECT_EQ(scene_Transmits(), "DCS");
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); },
+                [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); }}});
+}
+
+TEST(Emergency, BeginsAsTheRadioRestartsWhereItsUserIsAndNotWhereAScanHasCalledLongAgo) {
+    constexpr uint32_t PARKS_MS = 15'000;
+    const auto victim = [=] {
+        if (fleetUser_NowMs() < PARKS_MS) {
+            sim_RunUntil(2000);
+            scan(LIST_WATCH);
+            sim_RunFor(1000);
+            scene_Carrier(WITH_CTCSS, -70, SCENE_TONE);
+            sim_RunFor(3000);
+            scene_Silence(WITH_CTCSS);
+            for (const EmergencyRequestCode code : {EMERGENCY_START, EMERGENCY_CANCEL}) {
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
+                sim_RunFor(2000);
+            }
+            tuneTo(WITH_DCS);
+            sim_RunUntil(PARKS_MS);
+            panel_Do("line 33 1");
+            panel_Do("ignition off 700");
+        }
+        sim_RunFor(2000);
+        EXPECT_EQ(scene_Transmits(), "DCS");
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); }}});
+}
+
+// Whoever talks around a repeater may have none in reach.
+TEST(Emergency, GoesOnBehindARestartToWhoeverIsNear) {
+    constexpr uint32_t FALLS_MS = 8000, CALLS_ANEW_MS = 60'000;
+    constexpr double REPEATER_SENDS_HZ = 440'200'000, REPEATER_HEARS_HZ = 430'200'000;
+    const auto talksAround = [=] {
+        if (fleetUser_NowMs() < FALLS_MS) {
+            sim_RunUntil(2000);
+            pers_Post(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+            sim_RunFor(1000);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(FALLS_MS);
+            panel_Do("cut");
+        }
+        const bool isFirstStart = fleetUser_NowMs() < FALLS_MS + 500;
+        const bool callsAnew = fleetUser_NowMs() > CALLS_ANEW_MS;
+        sim_RunFor(isFirstStart ? 600 : 2000);
+        if (isFirstStart) panel_Do("cut");  // its contact is still loose
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        EXPECT_NEAR(rfBlock_OnAir().transmitHz, callsAnew ? REPEATER_HEARS_HZ : REPEATER_SENDS_HZ,
+                    100);
+        if (callsAnew) return;
+        static SimEvent press{.run = [](SimEvent*) { panel_Do("line 33 1"); }};
+        simClock_At(&press, simClock_Now() + osClock_MsToRaw(CALLS_ANEW_MS));
+        panel_Do("ignition off");
+        sim_RunFor(5000);
+    };
+    sim_Fleet({{[=] { eachStart_Run(talksAround); },
+                [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); }}});
 }
 
 // Its transmitter refuses the alarm just as that is to begin.

@@ -48,6 +48,7 @@ constinit struct {
     struct {
         bool wanted;
         bool kept;
+        bool resumes;  // on the first channel
         ChannelEntry channel = ACT_NO_TARGET;
         bool useless;
         RxOverrideState state;
@@ -287,6 +288,7 @@ void persMmiHold_OnRequest(bool on, Requester requester) {
 }
 
 void persRxOverride_Reset() { self.talkAround = {}; }
+void persRxOverride_Resume() { self.talkAround = {.wanted = true, .kept = true, .resumes = true}; }
 
 void persRxOverride_Start(uint32_t requestKind, ChannelEntry channel) {
     auto& talkAround = self.talkAround;
@@ -334,6 +336,7 @@ void persRxOverride_OnBlockChange(TalkAroundBlock block) {
         talkAround.channel = pers_GetLastUserTarget();
         switchTo(true);
     }
+    if (std::exchange(talkAround.resumes, false)) talkAround.kept = false;
     indicate(goesOn ? IS_ON : IS_OFF, false);
 }
 

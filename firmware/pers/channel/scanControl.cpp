@@ -373,7 +373,7 @@ void persScan_OnFinished(uint8_t slot, Requester requester, Requester successor)
     self.activeSlot = ACT_NO_SLOT;
     self.active = self.stopped = self.stopAnnounced = false;
     radioSvc_ClearGetterHook();
-    // A call for help only interrupts it: a restart meanwhile has to call there again.
+    // A call for help only interrupts it, and a restart meanwhile doesn't end it either.
     if (!emergencyChannel_IsSought()) persScan_StoreActiveFlag(false);
     pers_PostFor(requester, ScanEnds{.list = self.list});
     pers_NoticeScanResult(requester,

@@ -203,6 +203,9 @@ bool isEmpty(const Choice& choice) {
     return choice.channel == ACT_NO_TARGET && choice.list == ACT_NO_TARGET;
 }
 
+// One that the restart has interrupted, and that goes on where it was.
+bool callsForHelp() { return osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL; }
+
 Choice choiceOfSystem() {
     switch (sysman_ComputeSystemType()) {
         case SYSTEM_CONVENTIONAL_CHANNEL:
@@ -210,7 +213,8 @@ Choice choiceOfSystem() {
         case SYSTEM_CONVENTIONAL_HELD:
             return withList(readItem(PERS_ITEM_START_CHANNEL));
         case SYSTEM_CONVENTIONAL: {
-            const Choice last = dbGet_StartsWhereItWas() ? lastChoice() : Choice{};
+            const bool stays = dbGet_StartsWhereItWas() || callsForHelp();
+            const Choice last = stays ? lastChoice() : Choice{};
             return isEmpty(last) ? configuredChoice() : last;
         }
         case SYSTEM_TRUNKED:
@@ -224,13 +228,10 @@ Choice choiceOfSystem() {
 bool take(const Choice& choice) {
     const bool hasChannel = isSelectable(choice.channel);
     const bool hasScan = choice.list != ACT_NO_TARGET;
+    if (inFn_HelpWasDirect()) persRxOverride_Resume();
+    if (callsForHelp()) emergencyChannel_Resume();
     if (hasChannel) pers_SelectUserChannel(choice.channel);
-    // A call for help that the restart has interrupted goes on where it was.
-    const bool calls = osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL;
-    const ChannelEntry talksOn = calls ? choice.channel : ENTRY_NONE;
-    if (hasScan) {
-        persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr, talksOn);
-    }
+    if (hasScan) persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false);
     return hasChannel || hasScan;
 }
 

@@ -1,7 +1,5 @@
 #include "pers/emergency/emergencyChannel.h"
 
-#include <utility>
-
 #include "cp/channel/presentChannel.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/activityRequests.h"
@@ -28,6 +26,7 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/profiles.h"
+#include "storage/config/persStore.h"
 
 namespace {
 
@@ -263,6 +262,12 @@ bool findChannel(ChannelEntry* channel) {
     return allowed && isTransmittedOn(*channel);
 }
 
+// For the next start.
+void saveChannel(ChannelEntry channel) {
+    const Be32 saved = channel.record;
+    persStore_SaveItem(PERS_ITEM_HELP_CHANNEL, &saved, sizeof saved);
+}
+
 }  // namespace
 
 void emergencyChannel_Reset() {
@@ -275,14 +280,23 @@ bool emergency_FindChannel(ChannelEntry* channel) {
     return findChannel(channel) && (persScan_IsActive() || hasCallOrMicrophone(*channel));
 }
 
+void emergencyChannel_Forget() { saveChannel(ENTRY_NONE); }
+
+void emergencyChannel_Resume() {
+    Be32 saved;
+    persStore_ReadItem(PERS_ITEM_HELP_CHANNEL, &saved, sizeof saved);
+    emergency_Record().channel = ChannelEntry{static_cast<uint16_t>(saved)};
+}
+
 void emergencyChannel_Begin() {
     if (self.phase != PHASE_IDLE) sysErr_FatalStop(self.phase);
     self.hasToldStart = false;
+    const EmergencyRecord& record = emergency_Record();
+    if (pers_IsChannelIndexValid(record.channel)) self.scanTarget = record.channel;
     ChannelEntry channel;
     if (!emergency_FindChannel(&channel)) {
         return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
     }
-    const EmergencyRecord& record = emergency_Record();
     if (record.notifies) {
         const bool isSilent = record.emergencyKind == EMERGENCY_KIND_SILENT;
         pers_PostFor(record.requester,
@@ -315,8 +329,7 @@ void emergencyChannel_RetryFromHold() {
 
 void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
     if (self.phase != PHASE_AWAITS_SERVICE) return;
-    // Until he is back on his own one: a restart meanwhile scans and calls from here.
-    if (self.scanTarget != NONE) pers_StoreUserChannel(self.scanTarget);
+    saveChannel(granted.channel);
     emergencyChannel_Reset();
     EmergencyRecord& record = emergency_Record();
     record.channel = granted.channel;

@@ -9,6 +9,8 @@
 void emergencyChannel_Reset();
 bool emergency_FindChannel(ChannelEntry* channel);  // false: it allows no emergency
 
+void emergencyChannel_Resume();  // behind a restart the next one begins where it was
+void emergencyChannel_Forget();  // it is over: a restart no longer interrupts it
 void emergencyChannel_Begin();
 bool emergencyChannel_IsSought();       // the emergency has begun, and doesn't have it yet
 void emergencyChannel_OnHostReady();    // nobody transmits any more

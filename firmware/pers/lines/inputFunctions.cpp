@@ -9,12 +9,15 @@
 #include "cp/task/statusInputs.h"
 #include "cp/task/stunKill.h"
 #include "hal/power/boardStart.h"
+#include "pers/channel/activityRequests.h"
+#include "pers/channel/channelHolds.h"
 #include "pers/core/activityReport.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/core/serialReports.h"
 #include "pers/core/supplyLoss.h"
 #include "pers/emergency/alarmMonitor.h"
+#include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/alertPattern.h"
@@ -51,6 +54,7 @@ constinit struct {
     struct {
         bool runs;
         EmergencyRequestCode atStart = EMERGENCY_CANCEL;  // of a line held at switch-on
+        bool wasDirect;                                   // before that start
         EmergencyRequestCode wanted;
         SoftTimer* held;
         bool isPressed;
@@ -172,22 +176,29 @@ void onEmergency(const InputFunctionEvent& event) {
 
 PersistRecord& marks() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
 
-// What is asked for, and how many buttons have been answered, in a byte of flash: it stands in for
-// the marks in RAM where the supply has failed.
+// What is asked for, whether without a repeater, and how many buttons have been answered, in a byte
+// of flash: it stands in for the marks in RAM where the supply has failed.
+constexpr uint8_t HELP_MASK = 0x7, HELP_IS_DIRECT = 0x8;
 uint8_t savedMarks() {
     uint8_t saved;
     persStore_ReadItem(PERS_ITEM_HELP_WANTED, &saved, sizeof saved);
     return saved;
 }
 void saveMarks() {
-    const auto present = static_cast<uint8_t>(marks().helpWanted | marks().answeredButtons << 4);
-    if (savedMarks() != present)
+    const bool isDirect =
+        marks().helpWanted != 0 &&
+        (inFn_HelpWasDirect() || persRxOverride_IsOnFor(pers_GetLastUserTarget()));
+    const auto present = static_cast<uint8_t>(marks().helpWanted | (isDirect ? HELP_IS_DIRECT : 0) |
+                                              marks().answeredButtons << 4);
+    if (savedMarks() != present) {
         persStore_SaveItem(PERS_ITEM_HELP_WANTED, &present, sizeof present);
+        if (marks().helpWanted == 0) emergencyChannel_Forget();
+    }
     supplyLoss_Outlast(SUPPLY_LOSS_EMERGENCY, marks().helpWanted != 0);
 }
 void restoreMarks() {
     if (osTask_PersistentAreaKept()) return;
-    marks().helpWanted = savedMarks() & 0xF;
+    marks().helpWanted = savedMarks() & HELP_MASK;
     marks().answeredButtons = savedMarks() >> 4;
 }
 
@@ -218,6 +229,7 @@ void startEmergencyLine() {
     restoreMarks();
     // One that may itself stop the radio doesn't do so for ever.
     if (osTask_HasRestarted() && sysErr_FatalCounter() <= 1) emergency.atStart = kept();
+    emergency.wasDirect = emergency.atStart != EMERGENCY_CANCEL && savedMarks() & HELP_IS_DIRECT;
     // The RAM that knew of its button is lost, and there may be no ignition.
     if (supplyLoss_HasFailed() && emergency.atStart != EMERGENCY_CANCEL)
         osTask_SetWokenByLine(true);
@@ -451,6 +463,9 @@ bool inFn_HoldIsActive() {
 }
 
 EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
+bool inFn_HelpWasDirect() {
+    return self.emergency.atStart != EMERGENCY_CANCEL && self.emergency.wasDirect;
+}
 void inFn_HoldOverride() { self.emergency.runs = true; }
 void inFn_HoldRelease() { self.emergency.runs = false; }
 
