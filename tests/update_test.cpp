@@ -28,6 +28,7 @@
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
 #include "settings/ports.h"
+#include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
@@ -44,6 +45,7 @@
 #include "sim/testing/newSettings.h"
 #include "sim/testing/powerCut.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simController.h"
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "storage/config/paramEdit.h"
@@ -593,26 +595,112 @@ TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
     }
 }
 
-TEST_F(Update, AnEmergencyThatOutlastsARestartPutsItOffOnceMore) {
+TEST_F(Update, BeginsBehindSpeechOrAnEmergency) {
+    enum : unsigned { BEFORE, AMID, BEHIND };
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const Chips sent;
+    const struct {
+        const char* name;
+        void (*begin)();
+        void (*end)();
+    } rows[] = {
+        {"talks", [] { panel_Do("talk on"); }, [] { panel_Do("talk off"); }},
+        {"listens", [] { panel_Do("carrier 440.1 -70"); }, [] { panel_Do("carrier off"); }},
+        {"calls for help",
+         [] { pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START}); },
+         [] { pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL}); }},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        sent.putBack();
+        *shared = {.operations = BEFORE};
+        const auto part = [&row](UpdateServer& server) {
+            if (shared->operations == BEFORE) {
+                sim_RunFor(3000);
+                row.begin();
+                shared->operations = AMID;
+                sim_RunFor(1000);
+                (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+                row.end();
+                shared->operations = BEHIND;
+            }
+            sim_RunFor(30'000);
+            return inService(server);
+        };
+        EXPECT_EQ(serve(part), NEW_SETTINGS);
+        EXPECT_EQ(shared->operations, BEHIND);
+    }
+}
+
+TEST_F(Update, AlsoWaitsForTheEndOfSpeechBehindAnHourWithAFlatBattery) {
+    enum : unsigned { BEFORE, AMID, BEHIND };
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    *shared = {.operations = BEFORE};
+    const auto part = [](UpdateServer& server) {
+        if (shared->operations == BEFORE) {
+            panel_Do("supply 6200");
+            sim_RunFor(120'000);
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+            sim_RunFor(3'600'000);
+            panel_Do("carrier 440.1 -70");
+            shared->operations = AMID;
+            panel_Do("supply 7500");
+            sim_RunFor(120'000);
+            shared->operations = BEHIND;
+            panel_Do("carrier off");
+        }
+        sim_RunFor(30'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(part), NEW_SETTINGS);
+    EXPECT_EQ(shared->operations, BEHIND);
+}
+
+TEST_F(Update, WaitsForTheEndOfACallAlsoWhileNobodySpeaks) {
+    constexpr uint32_t SELECTIVE = 5;
+    Personality pages = simUpdates_Pages(), after = pages;
+    for (Personality* each : {&pages, &after}) each->set(powerUp_channel, 0, 0, SELECTIVE);
+    after.set(channel_receiveHz, 1, 0, NEW_HZ);
+    simUpdates_MakeRadio(pages);
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(pages, after)})), "");
+    *shared = {};
+    const auto part = [](UpdateServer& server) {
+        if (shared->operations++ == 0) {
+            sim_RunFor(3000);
+            SimController().ask("d012346-12345", 5000);
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 15'000);
+            EXPECT_EQ(simPanel_Text(), "In call / 12346 / End");
+            shared->operations = 10;
+            sim_RunFor(20'000);
+        }
+        sim_RunFor(20'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(part), NEW_SETTINGS);
+    EXPECT_GT(shared->operations, 10u);
+}
+
+TEST_F(Update, BeginsBehindAnEmergencyThatOutlastsARestart) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     *shared = {};
     const auto restartsInEmergency = [](UpdateServer& server) {
-        if (shared->operations++ == 0) {
+        const unsigned start = ++shared->operations;
+        if (start == 1) {
             sim_RunFor(3000);
             pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
             (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
             panel_Do("ignition off 1000");
         }
         sim_RunFor(20'000);
-        const std::string then = simPanel_Text() + " " + whatRuns();
-        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
-        sim_RunFor(5000);
-        return then;
+        if (start == 2) {
+            const std::string then = simPanel_Text() + " " + whatRuns();
+            EXPECT_TRUE(then.starts_with("Emergency") && then.ends_with(OLD)) << then;
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            sim_RunFor(20'000);
+        }
+        return inService(server);
     };
-    const std::string end = serve(restartsInEmergency);
-    EXPECT_TRUE(end.starts_with("Emergency") && end.ends_with(OLD)) << end;
-    EXPECT_EQ(shared->operations, 2u);
-    EXPECT_EQ(serve(inService), NEW_SETTINGS);
+    EXPECT_EQ(serve(restartsInEmergency), NEW_SETTINGS);
 }
 
 TEST_F(Update, WhoCallsForHelpAmidItsRestartsIsHeardBehindThem) {

@@ -8,6 +8,7 @@
 #include "otap/transfer/otapSteps.h"
 #include "otap/update/otapActivation.h"
 #include "otap/update/otapBackup.h"
+#include "otap/update/otapCommands.h"
 #include "otap/update/otapRegions.h"
 #include "otap/update/otapStore.h"
 #include "pers/interface/modeMessages.h"
@@ -27,6 +28,7 @@ constinit struct {
     bool shuttingDown;
     bool updateMayStart;
     bool (*isInEmergency)();
+    bool (*isInCall)();
     SoftTimer* startTimer;
 
     bool knowsOfReset;  // both under the scheduler lock
@@ -93,6 +95,7 @@ bool startsDeferred(const OtapActivationRecord& record) {
                          otap_StartOperation(rollsBack, record.forced, record.sufi);
     otap_Log(OTAP_LOG_CRITICAL,
              started ? "Pending operation %08X" : "Could not start operation %08X", record.sufi);
+    if (!started && self.updateMayStart) otap_StartWhenFree();
     return started;
 }
 
@@ -161,4 +164,9 @@ bool otap_OperationAllowed() {
            !radioSvc_IsKilled();
 }
 
-void otap_SetEmergencyTest(bool (*isInEmergency)()) { self.isInEmergency = isInEmergency; }
+bool otap_IsInCall() { return self.isInCall && self.isInCall(); }
+
+void otap_SetUserTests(bool (*isInEmergency)(), bool (*isInCall)()) {
+    self.isInEmergency = isInEmergency;
+    self.isInCall = isInCall;
+}

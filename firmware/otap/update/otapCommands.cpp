@@ -1,5 +1,7 @@
 #include "otap/update/otapCommands.h"
 
+#include "cp/speaker/audioArb.h"
+#include "cp/transmit/txEngine.h"
 #include "hal/board/boardId.h"
 #include "otap/transfer/otapDispatch.h"
 #include "otap/transfer/otapEntity.h"
@@ -20,6 +22,9 @@
 namespace {
 
 constexpr int ERROR_NOT_STORED = 1;
+constexpr uint32_t LOOK_MS = 1000;
+constexpr uint32_t FREE_LOOKS = 5;  // in a row: so long who has talked awaits an answer
+constexpr uint32_t MOST_LOOKS = 600;
 
 struct StoredActivation {
     Be32 peerId;
@@ -32,6 +37,8 @@ constinit struct {
     PersCompletion answerSaved;
     bool requestBusy;
     PersCompletion requestSaved;
+    SoftTimer* lookTimer;  // null: nothing waits until the radio is free
+    uint32_t looks, freeLooks;
 } self{};
 
 // --- Stored items
@@ -142,8 +149,37 @@ bool putOff(OtapState state, uint32_t sufi, bool asksUser) {
     return true;
 }
 
+// --- A restart would take its user from whom he talks or listens to, and from help
+
+// In a call also while nobody speaks.
+bool isInUse() { return cp_IsTransmitBusy() || !audioArb_IsIdle() || otap_IsInCall(); }
+
+void startWhenFree() {
+    if (!self.lookTimer) return;
+    const bool isAllowed = otap_OperationAllowed();
+    // A carrier may stand for ever.
+    const bool isFree = isAllowed && (!isInUse() || self.looks >= MOST_LOOKS);
+    self.looks = isAllowed ? self.looks + 1 : 0;
+    self.freeLooks = isFree ? self.freeLooks + 1 : 0;
+    if (self.freeLooks < FREE_LOOKS) return osTimer_Start(self.lookTimer, LOOK_MS);
+    const OtapActivationRecord record = otap_GetActivationRecord();
+    const bool rollsBack = record.state == OTAP_ROLLBACK_DEFERRED;
+    if (!rollsBack && record.state != OTAP_ACTIVATION_DEFERRED) return;
+    if (!otap_StartOperation(rollsBack, record.forced, record.sufi))
+        sysErr_Record(ERROR_NOT_STORED, record.sufi);
+}
+
+// False: it is to be put off.
+bool mayStart(uint32_t type) {
+    if (self.lookTimer) osTimer_Delete(&self.lookTimer);
+    if (type != OTAP_AT_ONCE) return false;
+    if (otap_OperationAllowed() && !isInUse()) return true;
+    otap_StartWhenFree();
+    return false;
+}
+
 void activate(uint32_t sufi, uint32_t type) {
-    const bool atOnce = type == OTAP_AT_ONCE && otap_OperationAllowed();
+    const bool atOnce = mayStart(type);
     const bool isUsers = type == OTAP_ASK_USER || type == OTAP_WHEN_USER_WANTS;
     const bool taken =
         atOnce ? otap_StartOperation(false, true, sufi)
@@ -209,7 +245,7 @@ void otap_RequestRollback(uint32_t sufi, uint32_t type) {
     otap_Log(OTAP_LOG_NORMAL, "Rollback type %u for %08X", type, sufi);
     OtapResult result = otap_CheckRollback(otap_GetActivationRecord(), sufi);
     if (result == OTAP_RESULT_PENDING) {
-        const bool atOnce = typeOnThisBoard(type) == OTAP_AT_ONCE && otap_OperationAllowed();
+        const bool atOnce = mayStart(typeOnThisBoard(type));
         const bool taken = atOnce ? otap_StartOperation(true, true, sufi)
                                   : putOff(OTAP_ROLLBACK_DEFERRED, sufi, false);
         if (atOnce && taken) return otap_Log(OTAP_LOG_CRITICAL, "Pending rollback %08X", sufi);
@@ -253,6 +289,12 @@ void otap_ReportOperationResult() {
                               isBack ? OTAP_ROLLBACK_RESPONSE : OTAP_ACTIVATE_RESPONSE);
     record.reported = true;
     if (!otap_PutActivationRecord(record)) sysErr_Record(ERROR_NOT_STORED, record.sufi);
+}
+
+void otap_StartWhenFree() {
+    self.looks = self.freeLooks = 0;
+    if (!self.lookTimer) self.lookTimer = otap_NewTimer<startWhenFree>();
+    osTimer_Start(self.lookTimer, LOOK_MS);
 }
 
 void otap_OnSchedulerIdle() { otap_Post<otap_RetryStoredActivation>(); }

@@ -16,6 +16,7 @@ void otap_RequestRollback(uint32_t sufi, uint32_t type);
 void otap_RunOperation(uint32_t operation);  // OtapOperationCode
 // Without a word to the server. False: it can't be, or not yet.
 [[nodiscard]] bool otap_RunForced(bool rollback, uint32_t sufi);
+void otap_StartWhenFree();  // what has been put off
 
 void otap_ReportOperationResult();  // the radio is registered now, or no longer
 void otap_OnSchedulerIdle();

@@ -22,6 +22,8 @@
 #include "hal/serial/dataPort.h"
 #include "hal/serial/smlogPort.h"
 #include "otap/transfer/otapEntity.h"
+#include "pers/calls/callFlag.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
@@ -40,6 +42,7 @@
 #include "service/sercmd/serCmd.h"
 #include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/dialling/dialRecords.h"
 
@@ -49,6 +52,7 @@ constexpr uint16_t STACK_RECORDS = 23;
 
 // Also one whose call for help has yet to go on behind a restart.
 bool needsHelp() { return inFn_HoldIsActive() || sysman_IsInEmergency() || alarmMon_IsAlarming(); }
+bool isInCall() { return rxCall_IsInCall() || callFlag_IsActive() || callMgr_HasCall(); }
 
 constexpr void (*starts[])() = {
     cp_InitListeners,
@@ -72,7 +76,7 @@ constexpr void (*starts[])() = {
     sysman_LoadReportFlag,
     baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
-    [] { otap_SetEmergencyTest(needsHelp); },
+    [] { otap_SetUserTests(needsHelp, isInCall); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.
