@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "hal/board/rtc.h"
 #include "pers/interface/bluetoothMessages.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/clockMessages.h"
@@ -14,6 +15,7 @@
 #include "settings/screens.h"
 #include "settings/zones.h"
 #include "sim/board/gnssChip.h"
+#include "sim/board/switchOnDate.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -501,6 +503,19 @@ TEST(Screens, SayThatATextFindsNoRoomInTheCallLogUntilTheUserHasReadTheOthers) {
         EXPECT_EQ(user_Presses("left"), "Simplex / Local / Zones  Menu");
         osMsg_Call<receiveText>(TASK_ID_PERS, "10");
         EXPECT_EQ(user_Waits(1000), "Unit 7 / 10 / Clear  Call log");
+    });
+}
+
+TEST(Screens, TheCallLogSaysOfWhichDayAnItemIsThatHasNotComeToday) {
+    constexpr int64_t DAY = 86'400;
+    user_WithRadio([] {
+        osMsg_Call<receiveText>(TASK_ID_PERS, "Hello");
+        user_Waits(1000);
+        EXPECT_EQ(user_Presses("f4"), "Unit 7  1/1 / Hello / 12:00 / Back  Options");
+        user_Presses("left");
+        EXPECT_TRUE(rtc_SetTime(rtc_CalendarOf(TEST_DATE + DAY)));
+        EXPECT_EQ(user_Presses("f4"), "Unit 7  1/1 / Hello / 15.06. 12:00 / Back  Options");
+        EXPECT_EQ(sim_NewErrors(), "");
     });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "hal/board/rtc.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"
@@ -536,12 +537,16 @@ bool uiState_AlarmWatchIsOn() { return self.radio.alarmWatchIsOn; }
 bool uiState_HasClock() { return self.radio.hasClock; }
 bool uiState_HasTimeZones() { return self.radio.timeZones > 1; }
 int uiState_ZoneMinutes() { return self.radio.zoneMinutes; }
-void uiSvc_ApplyTimeZoneOffset(ClockTime& time) {
-    constexpr int DAY = 24 * 60;
-    const int minutes =
-        ((time.hours * 60 + time.minutes + self.radio.zoneMinutes) % DAY + DAY) % DAY;
-    time.hours = static_cast<uint8_t>(minutes / 60);
-    time.minutes = static_cast<uint8_t>(minutes % 60);
+tm uiState_LocalTime(const ClockDate& date, const ClockTime& time) {
+    constexpr int YEAR_2000 = 100;  // as the library counts
+    tm utc{};
+    utc.tm_hour = time.hours;
+    utc.tm_min = time.minutes;
+    utc.tm_sec = time.seconds;
+    utc.tm_mday = date.day;
+    utc.tm_mon = date.month - 1;
+    utc.tm_year = date.year + YEAR_2000;
+    return rtc_CalendarOf(rtc_SecondsOf(utc) + self.radio.zoneMinutes * 60);
 }
 
 uint32_t uiState_ProgressKind() { return self.radio.progressKind; }

@@ -4,6 +4,7 @@
 #pragma once
 #include <cstddef>
 #include <cstdint>
+#include <ctime>
 
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
@@ -94,8 +95,8 @@ bool uiState_MaySwitchAlarmWatch();
 bool uiState_AlarmWatchIsOn();
 bool uiState_HasClock();
 bool uiState_HasTimeZones();
-int uiState_ZoneMinutes();                        // ahead of UTC
-void uiSvc_ApplyTimeZoneOffset(ClockTime& time);  // from UTC
+int uiState_ZoneMinutes();                                           // ahead of UTC
+tm uiState_LocalTime(const ClockDate& date, const ClockTime& time);  // from UTC
 
 // A timer of PERS that the user sees running out: lone worker, man down, delayed emergency.
 uint32_t uiState_ProgressKind();   // 3, 4 or 5; 0: none

@@ -2,6 +2,8 @@
 // text.
 #include <algorithm>
 
+#include "hal/board/rtc.h"
+#include "hal/board/sysTime.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/records/inbox.h"
@@ -44,6 +46,17 @@ const char* contentOf(const CallLogSnapshot& log, char (&buffer)[UI_TEXT_SIZE]) 
     return uiSvc_GetText(text, buffer, sizeof buffer);
 }
 
+// Without its date what has come yesterday would seem to be today's.
+void writeTime(const CallLogSnapshot& log, char (&line)[POPUP_LINE_SIZE]) {
+    const tm came = uiState_LocalTime(log.date, log.time);
+    const tm now = rtc_CalendarOf(sysTime_Get() + uiState_ZoneMinutes() * 60);
+    char date[8] = "";
+    if (came.tm_yday != now.tm_yday || came.tm_year != now.tm_year) {
+        uiText_Format(date, sizeof date, "%02d.%02d. ", {came.tm_mday, came.tm_mon + 1});
+    }
+    uiText_Format(line, sizeof line, "\x12%s%02d:%02d", {date, came.tm_hour, came.tm_min});
+}
+
 void read(PwWindow* window) {
     auto& screen = screen_GetPrivate<LogScreen>(window);
     const CallLogSnapshot& log = uiState_CallLog();
@@ -56,12 +69,7 @@ void read(PwWindow* window) {
     size_t count = text_WrapLines(contentOf(log, buffer), FONT_TEXT, FONT_TEXT, width,
                                   std::span(screen.lines, MOST_LINES - 1))
                        .lines;
-    ClockTime time = log.time;
-    uiSvc_ApplyTimeZoneOffset(time);
-    if (log.clockWasSet) {
-        uiText_Format(screen.lines[count++], POPUP_LINE_SIZE, "\x12%02u:%02u",
-                      {unsigned{time.hours}, unsigned{time.minutes}});
-    }
+    if (log.clockWasSet) writeTime(log, screen.lines[count++]);
     screen.count = static_cast<int>(count);
     screen.first = 0;
     screen_Redraw(window);

@@ -37,14 +37,7 @@ bool takeTime(const PwEvent& event) {
     if (clock == nullptr) return false;
     popup_ClearLines(event.window);
     if (clock->valid) {
-        tm utc{};
-        utc.tm_hour = clock->time.hours;
-        utc.tm_min = clock->time.minutes;
-        utc.tm_sec = clock->time.seconds;
-        utc.tm_mday = clock->date.day;
-        utc.tm_mon = clock->date.month - 1;
-        utc.tm_year = clock->date.year + FIRST_YEAR;
-        const tm now = later(utc, uiState_ZoneMinutes());
+        const tm now = uiState_LocalTime(clock->date, clock->time);
         writeLine(event.window, 0, "%02d:%02d:%02d", {now.tm_hour, now.tm_min, now.tm_sec});
         writeLine(event.window, 1, "%02d.%02d.%d",
                   {now.tm_mday, now.tm_mon + 1, now.tm_year + 1900});
