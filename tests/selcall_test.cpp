@@ -322,6 +322,50 @@ TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
         answers);
 }
 
+namespace {
+
+// Nobody's radio answers.
+void callOnceMore(Personality& pages) {
+    answerCalls(pages);
+    pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 0);
+    pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
+    pages.set(profile_retries, CALLS_PROFILE, 0, 1);
+}
+
+}  // namespace
+
+TEST(Selcall, IsNotRepeatedOverWhatItsCallerSaysBehindABriefSpokenAnswer) {
+    const auto talk = [] { buttons_Talk(true); };
+    const auto letGo = [] { buttons_Talk(false); };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2500, {"", CALLED, OVERHEARD}},
+            {{{}, {talk}}, 1000, {"", "p07 p00"}},
+            {{{}, {letGo}}, 2000, {"", "p08"}},
+            {{{talk}}, 1000, {"p07"}},
+            {{{letGo}}, 6000, {"p08"}},
+        },
+        callOnceMore);
+}
+
+TEST(Selcall, IsSoonRepeatedAmidOthersWhoTalkBriefly) {
+    const ScriptStep talks = {{{}, {}, {[] { buttons_Talk(true); }}}, 1000, {"", "", "p07"}};
+    const ScriptDeed letGo = [] { buttons_Talk(false); };
+    const ScriptStep pauses = {{{}, {}, {letGo}}, 1000, {"", "", "p08"}};
+    sim_PlayScript({ALL_TO_SELECTIVE,
+                    {{{CALL_B}}, 2500, {"", CALLED, OVERHEARD}},
+                    talks,
+                    pauses,
+                    talks,
+                    pauses,
+                    talks,
+                    pauses,
+                    talks,
+                    {{{}, {}, {letGo}}, 1800, {"p16", OVER + CALLED, "p08 " + OVERHEARD}}},
+                   callOnceMore);
+}
+
 TEST(Selcall, IsAnsweredAlsoByAReplyThatItsCallerTalksOver) {
     const auto talksBy = [](auto press, auto letGo) {
         sim_PlayScript(

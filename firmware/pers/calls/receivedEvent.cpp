@@ -127,11 +127,12 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
         return false;
     if (event.phase == SIGNALLING_MDC1200) return true;
     if (event.subClass != SIGNALLING_ANSWER) {
-        if (!isToItsCaller(call)) {
-            callSess_Current(SESSION_LOCAL)->calledByOthers = call.called;
+        const bool isReply = isToItsCaller(call);
+        if (!isReply) callSess_Current(SESSION_LOCAL)->calledByOthers = call.called;
+        if (!isReply || isForOthers(call)) {
+            reqTx_OnCallOfOthers();
             return false;
         }
-        if (isForOthers(call)) return false;
     }
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,

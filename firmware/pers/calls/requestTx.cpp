@@ -17,9 +17,9 @@ constexpr TxSequenceEvents events{PERS_REQUEST_ACTIVE, PERS_REQUEST_REFUSED, PER
                                   PERS_REQUEST_RELEASED};
 
 constexpr uint32_t LONGEST_ANSWER_MS = 20'000;
-constexpr uint32_t TAIL_BEGINS_MS = 400;  // of a repeater, behind the user's words
-// Shorter ones may be such a tail, or a call of others with its reply.
-constexpr uint32_t SHORTEST_SPEECH_MS = 3200;
+constexpr uint32_t BRIEF_ANSWER_MS = 5000;     // with the pause behind it; others talk so, too
+constexpr uint32_t TAIL_BEGINS_MS = 400;       // of a repeater, behind the user's words
+constexpr uint32_t SHORTEST_SPEECH_MS = 3200;  // what is shorter may be such a tail
 
 constinit struct {
     SignallingItem item;
@@ -30,6 +30,7 @@ constinit struct {
     uint32_t answerMs;
     uint32_t mostRepeats;
     uint64_t offAirMs;    // the end of the call, or of what the user has said since
+    uint64_t tonesMs;     // what is heard since then is a call of others
     bool isConversation;  // he has answered somebody who has talked behind that
 } self{};
 
@@ -45,12 +46,14 @@ bool wasSpeechHeard() {
     return endedMs - chanLevel_HeardMs() > SHORTEST_SPEECH_MS;
 }
 
-bool isSpokenTo() {
+bool wasAnybodyHeard() {
     const uint64_t beganMs = chanLevel_HeardMs();
-    if (chanLevel_IsHeld() || beganMs <= self.offAirMs) return false;
+    if (beganMs <= self.offAirMs) return false;
+    if (wasSpeechHeard()) return true;
     const bool isSimplex = dbGet_IsSimplex(callSess_Current(SESSION_LOCAL)->request.channel);
-    return isSimplex || beganMs - self.offAirMs > TAIL_BEGINS_MS || wasSpeechHeard();
+    return beganMs != self.tonesMs && (isSimplex || beganMs - self.offAirMs > TAIL_BEGINS_MS);
 }
+bool isSpokenTo() { return !chanLevel_IsHeld() && wasAnybodyHeard(); }
 
 // Others may talk all day, and with the monitor on something is always heard.
 uint64_t silentMs() {
@@ -58,7 +61,8 @@ uint64_t silentMs() {
     const uint64_t ownMs = osClock_Milliseconds() - self.offAirMs;
     if (chanLevel_IsHeld() || ownMs > LONGEST_ANSWER_MS) return ownMs;
     if (chanLevel_IsBlocked()) return 0;
-    return wasSpeechHeard() ? std::min(ownMs, chanLevel_QuietForMs()) : ownMs;
+    const bool mayBeAnswer = ownMs < self.answerMs + BRIEF_ANSWER_MS && wasAnybodyHeard();
+    return wasSpeechHeard() || mayBeAnswer ? std::min(ownMs, chanLevel_QuietForMs()) : ownMs;
 }
 
 // The called radio's own answer may be lost, or drowned by whoever talks at once: its user answers
@@ -113,6 +117,7 @@ bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
 void reqTx_OnAnswer(const CallAnswer& answer) {
     if (reqTx_IsWaitingAnswer()) txSeq_Succeed(&answer);
 }
+void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
 void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
 void reqTx_OnOffAir() { self.offAirMs = osClock_Milliseconds(); }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }

@@ -9,6 +9,7 @@ bool reqTx_Abort();  // false: none runs
 
 bool reqTx_IsWaitingAnswer();
 void reqTx_OnAnswer(const CallAnswer& answer);
+void reqTx_OnCallOfOthers();   // nobody has spoken: these were tones
 void reqTx_OnTalkKey();        // its user talks: to whomever he has heard since
 void reqTx_OnOffAir();         // the radio no longer transmits
 void reqTx_ClearAnswerWait();  // none will come
