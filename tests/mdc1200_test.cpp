@@ -56,6 +56,21 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
     });
 }
 
+TEST(Mdc1200, WithBusyLockoutWhoeverAnswersBehindTheLastIdentityIsHeard) {
+    constexpr uint16_t MDC_CHANNEL = 11;
+    sim_PlayScript(
+        {
+            ALL_TO_MDC,
+            {{{"panel talk on"}}, 1000, {"p07", A_TALKS, A_TALKS}},
+            {{{"panel talk off"}}, 220, {"p08", A_TALKS, A_TALKS}},  // and his carrier still stands
+            {{{}, {"panel talk on"}}, 1000, {B_TALKS, "p07", B_TALKS}},
+        },
+        [](Personality& pages) {
+            pages.set(channel_busyLockout, MDC_CHANNEL, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+            pages.set(profile_identityAfterSpeech, IDENTIFIED, 0, 1);
+        });
+}
+
 TEST(Mdc1200, OnlyWhoHasTheChannelsToneIsShownWhereCallsNeedIt) {
     constexpr uint16_t MDC = 11, TONE = 1;
     const std::string call = "r60110FF07D1";

@@ -26,7 +26,8 @@ namespace {
 constexpr uint16_t WORD_BITS = 16;
 constexpr uint16_t CONFIRMATION_LEAD_MS = 200;
 constexpr uint32_t RX_HOLD_MS = 156;
-constexpr uint32_t TONE_KNOWN_MS = 300;  // behind a burst: one that begins an over is the sooner
+constexpr uint32_t TONE_KNOWN_MS = 300;     // behind a burst: one that begins an over is the sooner
+constexpr uint32_t CARRIER_STAYS_MS = 500;  // at most, behind the burst that ends an over
 
 constinit struct {
     uint16_t leadMs;
@@ -45,6 +46,7 @@ constinit struct {
     SoftTimer* holdTimer;
     std::optional<MdcPacket> awaitsTone;
     uint64_t heardMs;
+    uint64_t overEndedMs;
 } self{};
 
 // --- Transmission
@@ -226,6 +228,8 @@ bool mdc_OnRxEvent(bool isFirst, uint16_t word) {
     if (isRow && self.rowCount < self.rows.size()) return true;
     mpt_InvokeClientHookB(word);
     const auto packet = isRow ? mdc_Decode(self.rows) : std::nullopt;
+    if (packet && packet->header == MDC_OVER_ENDS) self.overEndedMs = osClock_Milliseconds();
     if (packet) reportIfOurs(*packet);
     return false;
 }
+bool mdc_HasOverJustEnded() { return osClock_Milliseconds() - self.overEndedMs < CARRIER_STAYS_MS; }

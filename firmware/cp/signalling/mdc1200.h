@@ -6,6 +6,7 @@
 void mdc_LoadChannelSettings();
 // A received word; the first is what the modem has taken for a sync word. True: more are wanted.
 bool mdc_OnRxEvent(bool isFirst, uint16_t word);
+bool mdc_HasOverJustEnded();  // its talker has said so: his carrier will be gone soon
 void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem& item);
 
 enum MdcRequestKind : uint32_t { MDC_CONFIRMS_KILL, MDC_CONFIRMS_REVIVAL, MDC_WITH_HEADER };

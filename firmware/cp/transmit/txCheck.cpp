@@ -8,6 +8,7 @@
 #include "cp/channel/signallingMode.h"
 #include "cp/scan/convScan.h"
 #include "cp/signalling/convData.h"
+#include "cp/signalling/mdc1200.h"
 #include "cp/signalling/toneBurst.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
@@ -279,7 +280,8 @@ bool waitsForFreeChannel(const VetoQuestion& question) {
 }
 // Who answers at once finds the carrier, or the hang time, of somebody who has finished.
 bool isTailOfSpeech(const VetoQuestion& question) {
-    return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded());
+    return !question.atOnce &&
+           (chanStat_IsEnding() || subSig_HasJustEnded() || mdc_HasOverJustEnded());
 }
 // On a channel that has positions a carrier may be one at first: their lead-in is that long.
 bool mayBePosition() {
