@@ -1186,7 +1186,7 @@ TEST(MptCalls, RadiosThatActAtRandomEndInServiceWithNoChannelTaken) {
                     radio.send(actions[random() % std::size(actions)]);
                     toldFor(radio, random() % (random() % 2 != 0 ? 200 : 1500) / 1000.0);
                 }
-                for (const double end : {11, 14}) {  // a request may still have been on its way
+                for (const double end : {11, 14, 17}) {  // a request may still have been on its way
                     radio.send("86");
                     toldUntil(radio, end);
                 }
