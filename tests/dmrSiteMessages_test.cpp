@@ -137,16 +137,23 @@ TEST(DmrSiteMessages, ComeOnceThoughAnotherRadioAsksForSomethingMeanwhile) {
 }
 
 TEST(DmrSiteMessages, OneThatTheSiteSendsAgainForWantOfAnAnswerComesOnce) {
+    constexpr struct {
+        const char *sent, *told, *again;
+    } cases[] = {{"udt 40 04 0007D1 0007D0 80 1A 4869", "810007d000f74869", "text 2001 Hi"},
+                 {"send 9C 00 02 07 00 07 D1 00 07 D0", "800007d00004", "status 2001 4"}};
     const SimSite site("dmr");
     simDmr_Calls(site, {[&](TrunkedRadio& radio) {
-                     for (int tries = 0; tries < 4; tries++) {
-                         site.type("udt 40 04 0007D1 0007D0 80 1A 4869");
-                         radio.listen(480);
+                     for (const auto& row : cases) {
+                         for (int tries = 0; tries < 4; tries++) {
+                             site.type(row.sent);
+                             radio.listen(480);
+                         }
+                         EXPECT_EQ(simDmr_Told(radio), row.told);
+                         radio.listen(1500);
+                         site.type(row.again);
+                         EXPECT_EQ(radio.await("8"), row.told);
                      }
-                     EXPECT_EQ(simDmr_Told(radio), "810007d000f74869");
-                     EXPECT_EQ(site.timesPrinted("< C_ACKU  2001 to 2000, accepted"), 4u);
-                     site.type("text 2001 Hi");
-                     EXPECT_EQ(radio.await("81"), "810007d000f74869");
+                     EXPECT_EQ(site.timesPrinted("2001 to 2000, accepted"), 10u);
                  }});
 }
 

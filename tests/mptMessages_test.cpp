@@ -121,6 +121,20 @@ TEST(MptMessages, ATextComesOnceOrFailsWhenCodewordsAreSpoilt) {
                         }});
 }
 
+TEST(MptMessages, AStatusThatTheSiteSendsAgainForWantOfAnAnswerComesOnce) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     for (int tries = 0; tries < 4; tries++) {
+                         site.type("send 8106 4458 1925");
+                         radio.listen(533);
+                     }
+                     EXPECT_EQ(toldUntil(radio, 4), "800100c90005");
+                     EXPECT_EQ(site.timesPrinted("1/201 to 1/200, done"), 4u);
+                     site.type("send 8106 4458 1925");
+                     EXPECT_EQ(toldUntil(radio, 5), "800100c90005");
+                 }});
+}
+
 TEST(MptMessages, WhoAsksWhileALongOneArrivesWaitsForItsEndUnlessHeNeedsHelp) {
     const struct {
         const char *asked, *told;

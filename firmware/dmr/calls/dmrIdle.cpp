@@ -250,6 +250,12 @@ bool isReserved(uint8_t number) {
     return isOne && !hunt_ReservedAreOrdinary();
 }
 
+DmrReason take(const Status& status) {
+    if (isReserved(status.number)) return takeCallBackStatus(status);
+    if (dmrPos_LevelAbove2AndOver99(status.number)) return takeSystemStatus(status);
+    return takeUserStatus(status);
+}
+
 void onStatus(const DmrAhoy& ahoy) {
     if (ahoy.source == dmrCall_OwnUnit()) return;
     if (radioSvc_IsStunnedOrKilled()) return answerIfAlone(ahoy, DMR_REASON_REFUSED);
@@ -260,17 +266,17 @@ void onStatus(const DmrAhoy& ahoy) {
         status.group = dmrCall_Address(ahoy.target);
     }
 
-    if (isReserved(status.number)) {
-        answerIfAlone(ahoy, takeCallBackStatus(status));
-    } else if (status.number == DMR_STATUS_POLL && level > 0 && !ahoy.isGroup) {
+    const bool isPoll = status.number == DMR_STATUS_POLL && level > 0 && !ahoy.isGroup;
+    if (isPoll && !isReserved(status.number)) {
         // Anybody can poll: he gets the position as well only where reports on request are allowed.
         hunt_SendCallMgrIndicationE(status.sender, !hunt_WantsPositions(), DMR_STATUS_POLL);
-        answerWithOwnStatus(ahoy);
-    } else if (dmrPos_LevelAbove2AndOver99(status.number)) {
-        answerIfAlone(ahoy, takeSystemStatus(status));
-    } else {
-        answerIfAlone(ahoy, takeUserStatus(status));
+        return answerWithOwnStatus(ahoy);
     }
+    if (ahoy.isGroup) return static_cast<void>(take(status));
+    const bool isRepeated = hunt_IsStatusRepeated(status.number, status.sender);
+    const DmrReason reason = isRepeated ? DMR_REASON_ACCEPTED : take(status);
+    if (reason == DMR_REASON_ACCEPTED) hunt_NoteTakenStatus(status.number, status.sender);
+    answerIfAlone(ahoy, reason);
 }
 
 // --- The maker's own services

@@ -244,11 +244,16 @@ bool isLeftUnanswered(const MptBitString& bits) {
 }  // namespace
 
 void mpt_OnAhyqReceived(const MptReceived& message) {
-    const bool isOwn = mpt_PartyOf(mpt_StatusSender(message.fields)) == mpt_OwnParty();
-    if (isOwn || !hunt_IsOnControlChannel()) return;
-    if (!(message.addrMatch & (MPT_MATCH_OWN | MPT_MATCH_GROUP))) return;
-    const Answer answer = takeStatus(message);
-    if (message.addrMatch & MPT_MATCH_OWN) mpt_SendAck(answer.func, answer.qual);
+    const uint8_t status = message.fields.status;
+    const TrunkAddress sender = mpt_StatusSender(message.fields);
+    if (mpt_PartyOf(sender) == mpt_OwnParty() || !hunt_IsOnControlChannel()) return;
+    if (!(message.addrMatch & MPT_MATCH_OWN)) {
+        if (message.addrMatch & MPT_MATCH_GROUP) takeStatus(message);
+        return;
+    }
+    const Answer answer = hunt_IsStatusRepeated(status, sender) ? TAKEN : takeStatus(message);
+    if (answer == TAKEN) hunt_NoteTakenStatus(status, sender);
+    mpt_SendAck(answer.func, answer.qual);
 }
 
 void mpt_OnHeadComplete(const MptReceived& message) {

@@ -1,6 +1,7 @@
 #include "trunking/system/statusAction.h"
 
 #include "pers/interface/functionMessages.h"
+#include "platform/osClock.h"
 #include "settings/dialling.h"
 #include "storage/config/paramLinks.h"
 #include "trunking/system/huntCallEvents.h"
@@ -13,6 +14,14 @@ constexpr uint32_t FIRST_INDICATOR_ON = 1, FIRST_INDICATOR_OFF = 4;
 constexpr uint32_t FIRST_ALERT = 7, FIRST_NOTICE = 10, FIRST_TRUNKING_NOTICE = 23, ACTIONS_END = 26;
 
 enum ActionFlags : uint32_t { FLAGS_PASS = 1, FLAGS_RUN, FLAGS_BOTH };
+
+constexpr uint32_t ASKS_AGAIN_MS = 1500;
+
+constinit struct {
+    uint8_t taken;  // the latest one
+    TrunkAddress sender;
+    uint64_t mayRepeatUntilMs;
+} self{};
 
 StatusActionClass classOf(uint32_t index) {
     if (index < FIRST_INDICATOR_ON || index >= ACTIONS_END) return STATUS_ACTION_NONE;
@@ -55,4 +64,12 @@ void hunt_SendStatusNotice(const StatusAction& action) {
 uint16_t hunt_StatusAlertCode(uint32_t actionIndex) {
     constexpr uint16_t levels[] = {0x0800, 0x1000, 0x1800};
     return classOf(actionIndex) == STATUS_ACTION_ALERT ? levels[actionIndex - FIRST_ALERT] : 0;
+}
+
+bool hunt_IsStatusRepeated(uint8_t status, TrunkAddress sender) {
+    return osClock_Milliseconds() < self.mayRepeatUntilMs && status == self.taken &&
+           sender == self.sender;
+}
+void hunt_NoteTakenStatus(uint8_t status, TrunkAddress sender) {
+    self = {status, sender, osClock_Milliseconds() + ASKS_AGAIN_MS};
 }

@@ -25,3 +25,7 @@ StatusAction hunt_LookupStatusAction(uint8_t status);
 void hunt_RunIndicatorAction(uint8_t status, uint32_t actionIndex, TrunkAddress sender);
 void hunt_SendStatusNotice(const StatusAction& action);
 uint16_t hunt_StatusAlertCode(uint32_t actionIndex);  // bits for the call flags
+
+// A site that hasn't heard the answer to a status sends it again: that one says nothing new.
+bool hunt_IsStatusRepeated(uint8_t status, TrunkAddress sender);
+void hunt_NoteTakenStatus(uint8_t status, TrunkAddress sender);
