@@ -199,6 +199,54 @@ TEST(DmrSiteCalls, WhoeverAnswersACallerWhoHasHungUpInHisDeadSpotIsFreeAtOnce) {
     simDmr_Calls(site, {caller, called});
 }
 
+// People do because the other one has fallen silent. He would sit there until the site ends the
+// call.
+TEST(DmrSiteCalls, WhoeverHangsUpInADeadSpotLeavesNobodyAloneInTheCall) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B72002");
+        simDmr_At(4);
+        panel_Do("away on");
+        hangUp(radio, 5);
+        simDmr_At(7);
+        panel_Do("away off");
+        simDmr_At(9);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        simDmr_At(2);
+        radio.send("B202");
+        EXPECT_EQ(simDmr_WhereAt(6.5), "5/2 in a call");
+        EXPECT_EQ(simDmr_WhereAt(8), ON_CONTROL);
+        simDmr_At(9);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
+// Both have hung up, and the site has ended the call long since.
+TEST(DmrSiteCalls, WhoeverHasHungUpInADeadSpotIsRungAnewAsSoonAsHeIsBack) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B72002");
+        hangUp(radio, 4.5);
+        simDmr_At(5.5);
+        radio.send("B72002");
+        hangUp(radio, 8);
+        simDmr_At(9);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        simDmr_At(2);
+        radio.send("B202");
+        simDmr_At(3.5);
+        panel_Do("away on");
+        hangUp(radio, 4);
+        simDmr_At(5.8);
+        panel_Do("away off");
+        EXPECT_EQ(simDmr_WhereAt(7), "5/1 rings");
+        simDmr_At(9);
+    };
+    simDmr_Calls(site, {caller, called});
+}
+
 // It asks again then, and need not be heard: the site still has its call.
 TEST(DmrSiteCalls, ACallThatWaitsOutlastsAFadeAlsoWhereNobodyAnswersItsRadio) {
     const SimSite site("dmr");

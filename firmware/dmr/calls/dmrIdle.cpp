@@ -9,6 +9,7 @@
 #include "dmr/calls/dmrIdleData.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrTraffic.h"
+#include "dmr/calls/dmrTrafficEvents.h"
 #include "dmr/control/dmrRx.h"
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
@@ -22,14 +23,20 @@ namespace {
 
 enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
+// A site asks a called radio that hasn't answered again within that time.
+constexpr uint32_t ASKS_AGAIN_MS = 500;
+
 void forgetLeftCall(TimeoutHolder* hold);
+void endLeftCall(TimeoutHolder* listening);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
     TimeoutHolder hold{.callback = forgetLeftCall};
+    TimeoutHolder listening{.callback = endLeftCall};
+    bool wasInService;     // half a second ago
     uint32_t helpedGroup;  // whom this radio no longer calls for help; 0: none
-    bool withdraws;        // its call for help, of which the site still tells everybody
-    bool siteMissedEnd;    // of that call
+    uint32_t withdrawn;    // whose call with this radio the site is to end; 0: nobody's
+    bool siteMissedEnd;    // of the call for help
 } self{};
 
 // --- Grants
@@ -340,20 +347,33 @@ constexpr struct {
 bool isOwnHelpOver(const DmrGrant& grant) {
     if (!grant.emergency || grant.target != self.helpedGroup || self.helpedGroup == 0) return false;
     const bool meansOldCall = std::exchange(self.siteMissedEnd, false) && grant.lateEntry;
-    return meansOldCall || self.withdraws || grant.source == dmrCall_OwnUnit();
+    return meansOldCall || self.withdrawn == self.helpedGroup || grant.source == dmrCall_OwnUnit();
 }
 
-void withdrawHelp() {
-    if (std::exchange(self.withdraws, true)) return;
-    dmrRaReq_Submit(dmrReq_BuildCancel(self.helpedGroup),
-                    [](DmrSigResult) { self.withdraws = false; });
+void withdraw(uint32_t party, const DmrRandRequest& request) {
+    if (self.withdrawn == party) return;
+    dmrIdle_Leave();
+    self.withdrawn = party;
+    dmrRaReq_Submit(request, [](DmrSigResult) { self.withdrawn = 0; });
+}
+
+// The other one may have hung up as well, and call anew: the site would take this for a refusal.
+void endLeftCall(TimeoutHolder* listening) {
+    const bool hasListened = std::exchange(self.wasInService, hunt_IsInService());
+    if (hasListened && self.wasInService) {
+        withdraw(dmrTch_OtherParty(), dmrTch_EndRequest());
+    } else if (hunt_TimeLeft() != 0) {
+        baseLib_TimeoutArm(listening, ASKS_AGAIN_MS);
+    }
 }
 
 }  // namespace
 
 void dmrIdle_OnVoiceGrant(const DmrGrant& grant) {
     if (!mayJoin(grant)) return;
-    if (isOwnHelpOver(grant)) return withdrawHelp();
+    if (isOwnHelpOver(grant)) {
+        return withdraw(self.helpedGroup, dmrReq_BuildCancel(self.helpedGroup));
+    }
     if (hunt_GetStatusBit1()) return;
     if (dmrIdle_IsRepeatOfLeftCall(grant)) return holdLeftCall();
     offer(grant);
@@ -396,11 +416,13 @@ void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason) {
 }
 
 void dmrIdle_OnAck(const DmrAck& ack) {
-    if (self.withdraws && ack.source == self.helpedGroup) dmrRaReq_ValidResponse();
+    const bool isAnswer = ack.source == self.withdrawn || ack.source == DMR_GATEWAY_SITE;
+    if (self.withdrawn != 0 && isAnswer) dmrRaReq_ValidResponse();
 }
 
 void dmrIdle_Leave() {
-    if (std::exchange(self.withdraws, false)) dmrRaReq_Cancel();
+    baseLib_TimeoutCancel(&self.listening);
+    if (std::exchange(self.withdrawn, 0) != 0) dmrRaReq_Cancel();
 }
 void dmrIdle_Stop() {
     forgetLeftCall(&self.hold);
@@ -412,6 +434,10 @@ void dmrIdle_NoteOwnHelpOver(uint32_t group, bool isSiteTold) {
     self.siteMissedEnd = !isSiteTold;
 }
 void dmrIdle_ForgetOwnHelp() { self.helpedGroup = 0; }
+void dmrIdle_EndLeftCall() {
+    self.wasInService = false;
+    baseLib_TimeoutArm(&self.listening, ASKS_AGAIN_MS);
+}
 
 void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK_ID_CP, grant); }
 

@@ -19,6 +19,9 @@ void dmrIdle_Stop();
 void dmrIdle_NoteOwnHelpOver(uint32_t group, bool isSiteTold);
 void dmrIdle_ForgetOwnHelp();  // the radio calls for help again
 
+// The radio has left its call where the site didn't hear it: the other one would be alone there.
+void dmrIdle_EndLeftCall();
+
 // The group that the radio has asked for talks already: it joins.
 void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 

@@ -74,6 +74,7 @@ struct CallState {  // forgotten with the call
         bool leftByUser;
         bool timeIsUp;
         bool isForSilence;  // by the site
+        bool isUnheard;     // there: the radio was in a dead spot
         std::optional<TermClearReason> reason;
         uint16_t nextChannel;
     } end;
@@ -415,6 +416,7 @@ void enterLeaving() {
         dmrTch_KeepPtt();
     }
     self.call.left.transmit = 0;
+    self.call.end.isUnheard = !self.call.hasSync;
     dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
     dmrTch_StopReceiving();
     dmrTch_EndInterruptCall();
@@ -485,6 +487,8 @@ void enterLeft() {
         dmrIdle_RememberGroupCall(self.grant);
     }
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
+    const bool isTold = call.end.site != SITE_HOLDS_CALL || !call.end.isUnheard;
+    if (call.end.leftByUser && !stops && !isTold && isWithAnotherRadio()) dmrIdle_EndLeftCall();
 }
 
 void enterStopped() {

@@ -253,24 +253,26 @@ DmrRandRequest statusFor(uint32_t party, uint8_t status) {
                                        dmrTch_Call().isGroupCall ? TRUNK_FLAG_GROUP : 0, status);
 }
 
+void onControlChannel(bool inService) {
+    if (self.interruptCall != FINDS_CONTROL_CHANNEL) return;
+    if (!inService || self.withdrawn) return returnToCall(INTERRUPT_FAILED);
+    self.interruptCall = ASKS;
+    dmrRaReq_Submit(dmrTch_LeavesByInterrupt()
+                        ? dmrTch_EndRequest()
+                        : statusFor(dmrTch_OtherParty(), DMR_STATUS_INTERRUPT),
+                    onInterruptAsked);
+}
+
+}  // namespace
+
 // Another one who needs help isn't interrupted by the end of this radio's emergency.
-DmrRandRequest interruptRequest() {
+DmrRandRequest dmrTch_EndRequest() {
     const uint32_t party = dmrTch_OtherParty();
-    if (!dmrTch_LeavesByInterrupt()) return statusFor(party, DMR_STATUS_INTERRUPT);
     if (dmrSys_ProtocolLevel() > 4 && !dmrTch_IsOwnHelp())
         return statusFor(party, DMR_STATUS_END_CALL);
     const bool isAnothersCall = !dmrTch_Call().isGroupCall && !dmrTch_IsOwnCall();
     return isAnothersCall ? dmrReq_BuildAnswer(true, party) : dmrReq_BuildCancel(party);
 }
-
-void onControlChannel(bool inService) {
-    if (self.interruptCall != FINDS_CONTROL_CHANNEL) return;
-    if (!inService || self.withdrawn) return returnToCall(INTERRUPT_FAILED);
-    self.interruptCall = ASKS;
-    dmrRaReq_Submit(interruptRequest(), onInterruptAsked);
-}
-
-}  // namespace
 
 void dmrTch_OnGrant(const DmrGrant& grant) {
     if (!dmrTch_HasJoined()) return dmrTch_StageCall(grant);

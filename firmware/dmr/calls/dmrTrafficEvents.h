@@ -31,6 +31,7 @@ void dmrTch_SetInterruptOptions(bool enabled, bool givesWay);
 
 // --- For the machine
 
+DmrRandRequest dmrTch_EndRequest();  // has the site end the call, present or latest
 void dmrTch_KeepPtt();  // the call ends before he is heard: a held key begins the next one
 void dmrTch_ResetPermission();
 void dmrTch_OnJoined(bool again);
