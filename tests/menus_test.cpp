@@ -191,9 +191,13 @@ TEST(Menus, AtASiteAContactIsWrittenToAndTheTalkKeyCallsFromAMenu) {
                                       sends("Write text", "4 right right", 15'000);
                                       sends("Send status", "down right", 30'000);
                                       sim_RunUntil(45'000);
-                                      clears();
-                                      user_Chooses("Radio info/Battery");
-                                      talks("Workshop / End");
+                                      for (const char* row : {"Battery", "Display test"}) {
+                                          clears();
+                                          user_Chooses(std::string("Radio info/") + row);
+                                          talks("Workshop / End");
+                                          simPanel_Press("left");
+                                          sees("Clear");
+                                      }
                                   },
                                   [](TrunkedRadio&) {
                                       sim_RunUntil(28'000);

@@ -58,7 +58,8 @@ bool leavesTalkKeyToHome(PwWindow* top) {
             return !hasNumber && entry.prefixLength == 0;  // else a text would be lost with it
         }
         const auto kind = screen_GetWindowKind(window);
-        if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG) return true;
+        if (kind == SCREEN_KIND_MENU || screen == SCREEN_CALL_LOG || screen == SCREEN_DISPLAY_TEST)
+            return true;
         if (kind != SCREEN_KIND_POPUP && kind != SCREEN_KIND_DIALOG) return false;
     }
 }
