@@ -88,7 +88,7 @@ constinit struct {
     SoftTimer* choice;
     uint8_t choosing;  // a bit for each talk key that waits until the choice is made
     Hold holds[2];
-    bool asksForHelp;  // the emergency key: there was no emergency when it went down
+    bool asksForHelp;  // the emergency key: there was no emergency, nor a test, when it went down
     SoftTimer* tenths;
     SoftTimer* repeat;
     bool repeats;
@@ -330,7 +330,9 @@ void press(const KeyRow& row) {
     hold.row = &row;
     uint32_t ms = HELD_MS;
     if (row.key == UI_KEY_EMERGENCY) {
-        self.asksForHelp = uiState_Emergency() == UI_EMERGENCY_NONE;
+        // A call may cover the key test while the key is down.
+        self.asksForHelp =
+            self.slotMode == KEY_FUNCTIONS_ON && uiState_Emergency() == UI_EMERGENCY_NONE;
         if (self.asksForHelp) {
             ms -= std::min(tenthsHeld() * TENTH_MS, HELD_MS - TENTH_MS);
             countTenths();

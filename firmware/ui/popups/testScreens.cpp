@@ -1,5 +1,6 @@
 // The tests of keys, symbols and display that valuePopups.h declares.
 #include <algorithm>
+#include <utility>
 
 #include "pers/interface/keyMessages.h"
 #include "platform/osTimer.h"
@@ -23,7 +24,8 @@ struct TestEvent {
 constinit struct {
     PwWindow* keyTest;
     TestEvent history[3];  // the newest first
-    KeySlotMode slotMode;
+    bool takesKeys;
+    KeySlotMode slotMode;  // when it doesn't
 
     bool counterShown;
     uint8_t counter;
@@ -92,7 +94,19 @@ void describe(char* line, const TestEvent& event) {
                   {name, Wording(isRelease(event.kind) ? TEXT_RELEASED : TEXT_PRESSED).text});
 }
 
+// Only while the user sees the test: behind a call that covers it he answers, and calls for help.
+void takeKeys(bool takes) {
+    if (std::exchange(self.takesKeys, takes) == takes) return;
+    if (takes) self.slotMode = key_GetSlotMode();
+    key_SetSlotMode(takes ? KEY_FUNCTIONS_OFF : self.slotMode);
+    uiState_SetKeyTest(takes);
+}
+
 bool watchKeys(const PwEvent& event) {
+    if (event.kind == PW_EVENT_FOCUS_IN || event.kind == PW_EVENT_FOCUS_OUT) {
+        takeKeys(event.kind == PW_EVENT_FOCUS_IN);
+    }
+    if (!self.takesKeys) return false;
     if (event.kind == PW_EVENT_KEY || event.kind == PW_EVENT_KEY_RELEASE) {
         const UiKey key = widget_Mask25(event.value);
         const bool pressed = event.kind == PW_EVENT_KEY;
@@ -121,8 +135,7 @@ bool watchKeys(const PwEvent& event) {
 ScreenAnswer onKeyTestEvent(PwWindow*, PopupEvent event, uint8_t*) {
     if (event != POPUP_DESTROYED) return ANSWER_NONE;
     self.keyTest = nullptr;
-    key_SetSlotMode(self.slotMode);
-    uiState_SetKeyTest(false);
+    takeKeys(false);
     return ANSWER_QUIET;
 }
 
@@ -199,9 +212,6 @@ PwWindow* valuePopup_OpenKeyTest(PwWindow* parent, ScreenId screen, uintptr_t, u
     uiSvc_GetText(TEXT_KEY_TEST, record.heading, sizeof record.heading);
     popup_SetTextById(popup, TEXT_PRESS_KEYS, POPUP_TITLED);
     screen_SetLabelA(popup, LABEL_EXIT);
-    self.slotMode = key_GetSlotMode();
-    key_SetSlotMode(KEY_FUNCTIONS_OFF);
-    uiState_SetKeyTest(true);
     widget_StartTimeout();
     screen_SetDescriptorCallback(popup, watchKeys);
     popup_SetCallback(popup, onKeyTestEvent);
@@ -209,7 +219,7 @@ PwWindow* valuePopup_OpenKeyTest(PwWindow* parent, ScreenId screen, uintptr_t, u
 }
 
 void valuePopup_RecordTestEvent(TestEventKind kind, uint32_t value) {
-    if (self.keyTest == nullptr) return;
+    if (!self.takesKeys) return;
     widget_StartTimeout();
     if (kind == TEST_EVENT_NONE) return;
     std::shift_right(std::begin(self.history), std::end(self.history), 1);

@@ -4,6 +4,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
 #include "ui/engine/uiState.h"
+#include "ui/popups/popup.h"
 
 TEST(ValuePopup, FollowsWhatItMeasures) {
     user_WithRadio([] {
@@ -68,6 +69,27 @@ TEST(ValuePopup, InTheKeyTestNoKeyDoesAnything) {
         EXPECT_EQ(user_Presses("left left left"), USER_HOME);
         user_Does("key talk down");
         EXPECT_FALSE(panel_Do("air").text.starts_with("nobody sends"));
+    });
+}
+
+// As a colleague's call does on a DMR channel, whom the user then answers.
+TEST(ValuePopup, WhateverCoversTheKeyTestLeavesTheKeysTheirUse) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Key test");
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { popup_ShowTextFor(TEXT_ONE_MOMENT, 5000); });
+        user_Waits(500);
+        user_Does("key talk down");
+        EXPECT_FALSE(panel_Do("air").text.starts_with("nobody sends"));
+    });
+}
+
+TEST(ValuePopup, TheEmergencyKeyUnderTestCallsNobodyWhateverCoversTheTest) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Key test");
+        user_Does("key emergency down");
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { popup_ShowTextFor(TEXT_ONE_MOMENT, 5000); });
+        user_Waits(3000);
+        EXPECT_EQ(uiState_Emergency(), UI_EMERGENCY_NONE);
     });
 }
 
