@@ -632,6 +632,29 @@ TEST(Position, AlongWithSpeechKeepsNobodyOnTheAirWhoHasLetGoOfPtt) {
     }
 }
 
+// The report's channel is given back when the radio no longer transmits.
+TEST(Position, WhoTalksAmidTheRadiosOwnReportLeavesTheAirWhenHeLetsGoOfPtt) {
+    constexpr uint32_t REPORTS_MS = 12'700, ENDS_MS = 16'000, SENT_MS = 2500;
+    enum Place : uint32_t { BEFORE, BEHIND };
+    const auto talks = [](ScriptedRadio&) {
+        sim_RunUntil(REPORTS_MS);
+        EXPECT_TRUE(sim_TransmitsWithin(200));
+        buttons_Talk(true);
+        sim_RunUntil(ENDS_MS);
+        buttons_Talk(false);
+        sim_RunFor(SENT_MS);
+        EXPECT_FALSE(sim_TransmitsWithin(2000));
+    };
+    for (const Place place : {BEFORE, BEHIND}) {
+        SCOPED_TRACE(place);
+        sim_Fleet({tracking(talks, [place](Personality& pages) {
+            pages.set(gps_period, 0, 0, 2);  // 10 s
+            pages.set(gps_reports, 0, 0, 2);
+            pages.set(gps_placeWithAccessory, 0, 0, place);
+        })});
+    }
+}
+
 TEST(Position, AlongWithSpeechIsPartOfAnOverBehindWhichTheMonitorStaysOpen) {
     constexpr uint32_t LAST_MS = 52'000, OPEN_MS = 30'000;
     const auto attached = [](Personality& pages) {

@@ -741,6 +741,11 @@ void pers_EndServiceBelow(ServiceKind serviceKind) {
     }
 }
 
+bool pers_WaitsForOthers(ServiceKind serviceKind) {
+    if (!current()) return false;
+    return current()->ending || current()->awaitsTransmitter ||
+           (next() && !goesBefore({.serviceKind = serviceKind}, *next()));
+}
 bool pers_IsCurrentServiceEnding() { return current() && current()->ending; }
 ServiceKind pers_CurrentServiceKind() { return current() ? current()->serviceKind : SERVICE_NONE; }
 bool pers_IsMessageUnderWay() {

@@ -120,6 +120,9 @@ void svc_OnShownCallSilent();                        // it rings on, and texts g
 void pers_EndServiceBelow(ServiceKind serviceKind);  // as soon as those on top of it have ended
 
 ServiceKind pers_CurrentServiceKind();
+// Whether one that is started now waits until the radio no longer transmits, or behind those that
+// do.
+bool pers_WaitsForOthers(ServiceKind serviceKind);
 bool pers_IsCurrentServiceEnding();         // a DMR call is shown for a while yet, and others wait
 bool pers_IsMessageUnderWay();              // perhaps below a call
 ChannelEntry pers_CurrentServiceTarget();   // 0xFFFF: none

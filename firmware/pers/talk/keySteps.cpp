@@ -126,8 +126,11 @@ void onPositionSent(bool) {
     stepRunner_OnStepDone(AWAITS_POSITION);
 }
 
+// Where others wait for the end of this transmission, the position would wait with them, and the
+// speech for the position. The next over has it.
 bool sendPosition(PositionPlace place) {
     if (!isPositionWanted(place) || isPositionRecent()) return false;
+    if (!isDmr() && pers_WaitsForOthers(SERVICE_POSITION_WITH_SPEECH)) return false;
     if (!isDmr()) self.awaited = AWAITS_POSITION;
     posReport_Request(onPositionSent, REPORT_WITH_SPEECH, gps_UsesLongFrames());
     return !isDmr();
