@@ -15,6 +15,7 @@
 #include "pers/lines/outputFunctions.h"
 #include "settings/calls.h"
 #include "settings/controls.h"
+#include "settings/links.h"
 #include "settings/radio.h"
 #include "sim/air/air.h"
 #include "sim/board/panel.h"
@@ -224,6 +225,7 @@ TEST(Lines, FiveOfThemChooseAChannel) {
         pages.set(selectorCode_kind, code, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
         pages.set(selectorCode_value, code, 0, entry);
     }
+    pages.set(dataLink_frameLength, 0, 0, 5);
     pins_SetLevel(pinOf[SPARE], true);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
         EXPECT_EQ(pers_GetUserChannel(), 3);  // from switch-on
@@ -247,6 +249,14 @@ TEST(Lines, FiveOfThemChooseAChannel) {
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
         sim_RunFor(2000);
         EXPECT_EQ(pers_GetUserChannel(), 2);
+
+        SimController computer;
+        EXPECT_EQ(computer.ask("z000"), "p220000 p22000B") << "its connection has the channel";
+        hold(SPARE, true, 500);
+        EXPECT_EQ(pers_GetUserChannel(), 2);
+        computer.ask("z200");
+        EXPECT_EQ(pers_GetUserChannel(), 4);
+        hold(SPARE, false, 500);
 
         hold(SPARE, true, 100);
         panel_Do("talk on");

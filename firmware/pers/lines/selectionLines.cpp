@@ -16,6 +16,9 @@ namespace {
 
 constexpr uint32_t STEADY_MS = 200;
 constexpr uint16_t CODE_LINES = 5;
+// Others may hold the channel. A step is then refused, like a choice of the serial port's host; a
+// selector stays where it is, so its choice waits.
+constexpr Requester SELECTOR = {REQUESTER_LINES.unit, 0};
 constexpr int ERROR_NO_CHANNEL = 176, ERROR_CODE_KIND = 281;
 
 constinit struct {
@@ -32,12 +35,12 @@ bool canBeChosen(ChannelEntry entry) {
 }
 
 // False: there is no such channel, and the radio needs another one.
-bool select(ChannelEntry entry) {
+bool select(ChannelEntry entry, Requester requester = REQUESTER_LINES) {
     if (sysman_IsNormalOperation() && !canBeChosen(entry)) {
         sysErr_Record(ERROR_NO_CHANNEL, entry);
         return false;
     }
-    pers_PostFor(REQUESTER_LINES, ChannelRequest{.entry = entry});
+    pers_PostFor(requester, ChannelRequest{.entry = entry});
     return true;
 }
 
@@ -77,7 +80,7 @@ bool apply() {
             self.isPending = self.isHeld || self.isSuspended || sysman_IsInEmergency();
             if (self.isPending) return false;
             tellWhetherChosen(true);
-            return select(ChannelEntry{valueOfCode()});
+            return select(ChannelEntry{valueOfCode()}, SELECTOR);
         case SELECTOR_CODE_KIND_REPORT:
             tellWhetherChosen(false);
             osMsg_Send(TASK_ID_PERS, CallLevelChange{.channel = radioSvc_QueryProviderValue16(),
