@@ -454,17 +454,16 @@ TEST(DmrServices, AMissedCallThatIsMadeUpForGivesWayOnlyToWhatNobodyHasRead) {
 TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {
     struct Case {
         const char* request;
-        const char* behindAlarm;
-        const char* behindSpeech;
+        const char* outcome;
+        uint32_t againMs;  // what speech has covered is sent again behind it
     };
-    constexpr Case cases[] = {
-        {"d922009", "No answer / Cancel  Retry", "No answer / Cancel  Retry"},
-        {"d912009", "Not delivered / Cancel  Retry", "Not delivered / Cancel  Retry"},
-        {"d98200909", "Not delivered / Cancel  Retry", "This has not / worked / Clear"}};
+    constexpr Case cases[] = {{"d922009", "No answer / Cancel  Retry", 0},
+                              {"d912009", "Not delivered / Cancel  Retry", 0},
+                              {"d98200909", "Not delivered / Cancel  Retry", 7000}};
     const auto answered = [](Personality& pages) {
         pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
     };
-    for (const auto& [request, behindAlarm, behindSpeech] : cases) {
+    for (const auto& [request, outcome, againMs] : cases) {
         for (const bool isAlarm : {false, true}) {
             SCOPED_TRACE(testing::Message() << request << " " << isAlarm);
             const std::string call =
@@ -479,14 +478,14 @@ TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {
                 }
                 sim_RunUntil(14'000);
                 if (isAlarm) simPanel_Press("left");
-                sim_RunUntil(15'000);
-                EXPECT_EQ(simPanel_Text(), isAlarm ? behindAlarm : behindSpeech);
+                sim_RunUntil(15'000 + (isAlarm ? 0 : againMs));
+                EXPECT_EQ(simPanel_Text(), outcome);
             };
             const auto calls = [&] {
                 sim_RunUntil(3000);
                 if (isAlarm) SimController().ask("f20", 50);
                 if (!isAlarm) simDmr_Talk(3000, 10'000);
-                sim_RunUntil(15'000);
+                sim_RunUntil(22'000);
             };
             sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, answered),
                        simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_OnlyAlarms)});
@@ -646,6 +645,28 @@ TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, isWrittenTo),
                    simDmr_Radio(SIM_DMR_DIRECT, covers)});
+    }
+}
+
+TEST(DmrServices, AStatusThatSpeechCoversIsSentAgainBehindIt) {
+    const auto answered = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto sends = [] {
+        sim_RunUntil(3000);
+        SimController().ask("d98200201");
+        EXPECT_TRUE(simPanel_WaitFor("Delivered", 12'000)) << simPanel_Text();
+    };
+    const auto receives = [] {
+        EXPECT_TRUE(simPanel_WaitFor("On site", 14'000)) << simPanel_Text();
+        sim_RunUntil(16'000);
+    };
+    const auto covers = [] { simDmr_Talk(3200, 6000); };
+    for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+        SCOPED_TRACE(channel);
+        const SimSite repeater("repeater");
+        sim_Fleet({simDmr_Radio(channel, sends, answered),
+                   simDmr_Radio(channel, receives, answered), simDmr_Radio(channel, covers)});
     }
 }
 

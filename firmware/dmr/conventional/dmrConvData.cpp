@@ -148,10 +148,13 @@ bool mayComeLater() {
 }
 
 void onSent(DmrJobResult result) {
-    // Only of datagrams do receivers know a repetition.
+    // Of datagrams receivers know a repetition, for some time. A status may be shown twice, as when
+    // its user sends it again.
     const bool isDatagram = self.transmission.kind == DMR_PDU_IP;
-    if (isDatagram && result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) {
-        return awaitTurnAgain(REPEATS_WITHIN_MS);
+    const bool isStatus =
+        self.transmission.kind == DMR_PDU_STATUS && (self.transmission.flags & DMR_DATA_CONFIRMED);
+    if ((isDatagram || isStatus) && result == DMR_JOB_CHANNEL_BUSY && mayComeLater()) {
+        return awaitTurnAgain(isStatus ? UNSENT_WITHIN_MS : REPEATS_WITHIN_MS);
     }
     if (isDatagram && result == DMR_JOB_DONE) dmrConv_OnDatagramSent();
     dmrConv_OnDataDone(result);
