@@ -553,6 +553,35 @@ TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
     site.meets({sender, [](TrunkedRadio& receiver) { receiver.listen(50'000); }});
 }
 
+TEST(TrunkedKeypad, AWishToBeCalledBackIsTakenBackAndNeverMadeAnew) {
+    const struct {
+        const System& system;
+        uint8_t statusOfWithdrawal;
+    } rows[] = {{MPT, 0}, {DMR, 31}, {DMR, 0}};  // MPT1327 has its own
+    for (const auto& [system, status] : rows) {
+        const Site site(system);
+        const bool isPossible = system.system == SIM_MPT || status != 0;
+        const auto asks = [&](TrunkedRadio&) {
+            user_Presses(std::string("* 0 * ") + system.keysOfBase);
+            EXPECT_SHOWN("Status sent");
+            user_Waits(8000);
+            user_Presses(std::string("# 0 * ") + system.keysOfBase);
+            EXPECT_SHOWN(isPossible ? "Status sent" : "Not available");
+            user_Waits(3000);
+        };
+        const auto isAsked = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Missed call", 5000);
+            user_Waits(16'000);
+            EXPECT_SHOWN(isPossible ? system.home : "Missed call", 0);
+        };
+        site.meets({asks, isAsked}, [&](Personality& pages) {
+            pages.set(permissions_serviceMode, system.system, 0,
+                      PERMISSIONS_SERVICE_MODE_CALL_BACKS);
+            pages.set(dmrCalls_reservedStatusB, SIM_DMR, 0, status);
+        });
+    }
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
     const Site site(DMR);
     const struct {

@@ -99,6 +99,10 @@ TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record) {
         const bool isTaken = self.storedAddressRecord.statusWord != 0;
         return isTaken && callInd_RunStoredAddress() ? TRUNK_ACCEPTED : TRUNK_FAILED;
     }
+    // With one status for both, whoever takes his wish back would ask anew.
+    const CallMgrStartRecord& signalling = callMgr_GetStartRecord();
+    if (record.useDialledAddress && signalling.reservedStatusA == signalling.reservedStatusB)
+        return TRUNK_NOT_POSSIBLE;
     if (!callMgr_RequestActivity(TRUNK_PRIORITY_CALL_BACK, self.client, callInd_RunStoredAddress, 0,
                                  0, false)) {
         return TRUNK_REFUSED;
