@@ -582,6 +582,17 @@ TEST(TrunkedKeypad, AWishToBeCalledBackIsTakenBackAndNeverMadeAnew) {
     }
 }
 
+TEST(TrunkedKeypad, WhoeverAsksToBeCalledBackAmidACallIsToldThatItDidNotGo) {
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio& radio) {
+            site.type(site.system.system == SIM_MPT ? "call 6000" : "call 101");
+            EXPECT_SHOWN("/ End");
+            radio.dial("*0*" + std::string(site.system.system == SIM_MPT ? "39" : "2000"));
+            EXPECT_SHOWN("Not during a call", 1000);
+        }});
+    });
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupWhateverTheDisplayTells) {
     const Site site(DMR);
     const struct {

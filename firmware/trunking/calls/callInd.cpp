@@ -29,11 +29,15 @@ void setOutput(uint32_t function, bool on) {
 
 bool callInd_RunStoredAddress() { return callMgr_SendStoredAddress(self.storedAddressRecord); }
 
+// Once the signalling has begun, its events tell the rest.
+void onResult(TrunkActivityResult result) {
+    if (result != TRUNK_ACTIVITY_NO_TURN) return;
+    pers_PostAnswer(callMgr_RequesterOf(self.storedAddressRecord), TRUNK_REFUSED);
+}
+
 }  // namespace
 
-void callInd_Open() {
-    self.client = callMgr_RegisterClient([](TrunkActivityResult) {});
-}
+void callInd_Open() { self.client = callMgr_RegisterClient(onResult); }
 void callInd_Close() { callMgr_UnregisterClient(&self.client); }
 
 void callInd_On1() { setOutput(OUTPUT_FN_CHANNEL_BUSY, true); }
