@@ -5,6 +5,7 @@
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
 #include "sim/board/panel.h"
@@ -134,6 +135,31 @@ TEST(DmrPrivacy, WhoBeginsAsAnotherEndsIsHeard) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(3000, 3500), withKey(7)),
                simDmr_Radio(SIM_DMR_DIRECT, talks(3300, 6500), withKey(7)),
                simDmr_Radio(SIM_DMR_DIRECT, listens, withKey(7))});
+}
+
+// Only the privacy header and the speech itself tell that another conversation has begun.
+TEST(DmrPrivacy, ACallThatMakesWayForOthersLeavesTheDisplayAlsoWhereTheirVoiceHeadersAreLost) {
+    const auto calls = [] {
+        SimController().ask("d72002", 50);
+        simDmr_Talk(3000, 4000);
+    };
+    const auto isCalled = [] {
+        sim_RunUntil(4800);
+        EXPECT_EQ(simPanel_Text(), "Call from / Unit 2001 / End");
+        sim_RunUntil(6000);
+        EXPECT_EQ(simPanel_Text(), "Missed call / Unit 2001 / Clear  Call log");
+    };
+    const auto talksToOthers = [] {
+        ASSERT_TRUE(takeKeys());
+        simDmr_Lose([](const AirBurst& burst) { return burst.type == BURST_VOICE_HEADER; });
+        simDmr_Talk(5000, 7000);
+    };
+    const auto ofOthers = [](Personality& pages) {
+        withKey(7)(pages);
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, isCalled),
+               simDmr_Radio(SIM_DMR_DIRECT, talksToOthers, ofOthers)});
 }
 
 TEST(DmrPrivacy, WhoeverTalksOrChoosesSomebodyAmidSpeechHearsTheRestOfIt) {

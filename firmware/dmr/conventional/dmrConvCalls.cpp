@@ -220,6 +220,13 @@ void beginCall(const Heard& heard) {
     }
 }
 
+// PERS would else show the call until the others are through.
+void makeWayForOthers() {
+    setState(OUR_HANG);
+    self.own = {};
+    tellState({});
+}
+
 void dmrConv_TrackCall(const Heard& heard) {
     switch (self.state) {
         case NO_CALL:
@@ -236,9 +243,7 @@ void dmrConv_TrackCall(const Heard& heard) {
             break;
     }
     if (followOurCall(heard)) return;
-    setState(OUR_HANG);
-    self.own = {};
-    tellState({});
+    makeWayForOthers();
     beginCall(heard);
 }
 
@@ -295,7 +300,10 @@ void onPrivacyHeader(const DmrSpeechSignal& signal) {
     const DmrTrackedCall& call = self.call;
     const bool isOfCall = header.group == call.group &&
                           (header.target == call.destination || header.target == call.source);
-    if (!isOfCall) setState(NO_CALL);  // its voice headers were lost
+    if (!isOfCall) {  // its voice headers were lost
+        if (dmrConv_HasCall()) makeWayForOthers();
+        setState(NO_CALL);
+    }
     dmrConv_OnPrivacyHeader(header.keyId, header.algorithm, header.initialisationValue);
     dmrMsg_Free(message);
 }
