@@ -919,6 +919,20 @@ TEST(MptCalls, AGrantOnTheChannelMovesTheCallAndChangesItsKind) {
                  [](Personality& pages) { pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1); });
 }
 
+TEST(MptCalls, WhoeverBeginsToTalkAsHisCallIsMovedIsHeardOnTheNewChannel) {
+    const SimSite site("mpt");
+    sim_MptFleet(site, {[&](TrunkedRadio& radio) {
+                     radio.dial("39");
+                     ASSERT_NE(radio.await("c4"), "");
+                     radio.listen(300);
+                     site.type("send on 37 8106 3813 0320");  // to 38
+                     radio.listen(100);
+                     panel_Do("talk on");
+                     radio.listen(500);
+                     EXPECT_TRUE(panelSays("rf", "410.475")) << panel_Do("rf").text;
+                 }});
+}
+
 TEST(MptCalls, AStunEndsTheCallOfItsRadio) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -503,6 +503,7 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch, bool may
     self.call = {.dataMode = isData,
                  .mayBeOver = mayBeOver,
                  .barred = (addrMatch & MPT_MATCH_ALL) && !(addrMatch & MPT_MATCH_CALLER),
+                 .keyAwaitsWord = again && hunt_IsCallActive(),
                  .isCaller = again ? self.call.isCaller : mpt_GetCallPhase() == MPT_PHASE_OUTGOING,
                  .idleCountdown = idleTicks()};
     if (!again) self.call.otherBeginsCountdown = otherBeginsTicks(isAnothers);
