@@ -375,6 +375,23 @@ TEST(MptData, TerminalsExchangeAcknowledgedBlocks) {
                  allowDataCalls);
 }
 
+TEST(MptData, WhoeverPressesPttMeanwhileIsToldThatNobodyHearsHim) {
+    const SimSite site("mpt");
+    const auto press = [](TrunkedRadio& radio) {
+        listenUntil(radio, 3);
+        panel_Do("talk on");
+        radio.listen(100);
+        EXPECT_TRUE(panelSays("audio", "an alert"));
+    };
+    sim_MptFleet(site,
+                 {[&](TrunkedRadio& a) {
+                      makeDataCall(a);
+                      press(a);
+                  },
+                  press},
+                 allowDataCalls);
+}
+
 TEST(MptData, AGroupGetsThemOnce) {
     const SimSite site("mpt");
     const auto member = [](TrunkedRadio& radio) {

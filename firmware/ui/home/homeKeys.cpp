@@ -230,6 +230,7 @@ void home_CallKey(uint32_t source, bool seesScreen) {
     self.awaitsEnd = !uiMode_Is0() && call_IsSending();
     self.awaitingSource = source;
     self.awaitingSees = seesScreen;
+    if (uiMode_Is4() && !uiState_TalkPathOpen()) return uiEvt_RefuseToTalk();
     if (!uiMode_Is0()) return;
     if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
         return uiEvt_RefuseToTalk();
