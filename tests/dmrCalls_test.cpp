@@ -1,4 +1,5 @@
 // Calls and texts on DMR channels, as the user interface and a controller hear of them.
+#include <cstring>
 #include <functional>
 
 #include "cp/channel/channelBusy.h"
@@ -314,6 +315,32 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
             sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, called(endsMs, byController)),
                        simDmr_Radio(SIM_DMR_DIRECT, caller), simDmr_Radio(SIM_DMR_DIRECT, member)});
         }
+    }
+}
+
+// The choice was refused, yet it ended the call: his next words went to the whole group.
+TEST(DmrCalls, AChannelThatIsChosenAmidAnAnswerLeavesTheCallAsItIs) {
+    for (const bool byController : {true, false}) {
+        const auto answers = [=] {
+            sim_RunUntil(4800);
+            buttons_Talk(true);
+            SimController port;
+            SimApplication app;
+            const std::string list = app.get("comms/v0").substr(strlen("2.05 "));
+            sim_RunUntil(6000);
+            byController ? port.send("g020002") : void(app.put(list + "?index=1"));
+            sim_RunUntil(7000);
+            buttons_Talk(false);
+            simDmr_Talk(8000, 10'000);
+        };
+        const auto caller = [] {
+            SimController().ask("d72001");
+            simDmr_Talk(3000, 4500);
+            EXPECT_TRUE(simDmr_HearsAt(9000));
+        };
+        const auto member = [] { EXPECT_FALSE(simDmr_HearsAt(9000)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers), simDmr_Radio(SIM_DMR_DIRECT, caller),
+                   simDmr_Radio(SIM_DMR_DIRECT, member)});
     }
 }
 

@@ -23,6 +23,7 @@
 #include "pers/records/clockRequests.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osBoot.h"
 #include "platform/osHeap.h"
@@ -376,6 +377,11 @@ void pers_OnUserChannelMessage(const ChannelRequest& message) {
     request.viaScan = message.viaScan != 0;
     request.done = userChan_OnServiceResult;
     request.mandatory = message.senderHost == HOST_SERIAL_PORT;
+    // The user's answer to a call refuses it, and must not lose that call over it.
+    const bool answers = pers_IsReceivedCall(pers_CurrentServiceKind()) && linkSlot_AnyBusy();
+    if (answers && pers_IsChannelHeld()) {
+        return userChan_OnServiceResult(SUBMIT_REFUSED, ACT_NO_SLOT, request.requester, 0);
+    }
     pers_StartUserChannelService(request);
 }
 
