@@ -811,6 +811,72 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
     }
 }
 
+// In a lively conversation it doesn't wait for more than the next pause either.
+TEST(Position, OnDmrAnEmergencyIsSeenWithItsPlaceInTheNextPauseOfOthers) {
+    constexpr uint32_t SEEN_MS = 15'000;
+    const auto withLocations = [](Personality& pages) {
+        allowLocations(pages);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+    };
+    const auto talks = [](uint32_t fromMs) {
+        return [fromMs] {
+            for (uint32_t ms = fromMs; ms < SEEN_MS; ms += 8000) simDmr_Talk(ms, ms + 2900);
+            sim_RunUntil(SEEN_MS);
+        };
+    };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(SEEN_MS);
+        EXPECT_NE(port.heard().find("w0700002004"), std::string::npos);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / 2004 / End  Answer");
+    };
+    for (uint32_t helpMs = 8700; helpMs < 11'000; helpMs += 500) {
+        SCOPED_TRACE(helpMs);
+        const auto callsForHelp = [helpMs] {
+            sim_RunUntil(helpMs);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(SEEN_MS);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(4500), withLocations),
+                   simDmr_Radio(SIM_DMR_DIRECT, talks(8500), withLocations),
+                   simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+                   simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+    }
+}
+
+// Others may answer each other at the moment when it goes out.
+TEST(Position, OnDmrThePlaceOfAnEmergencyThatOthersHaveCoveredComesBehindTheCall) {
+    constexpr uint32_t ENDS_MS = 90'000;
+    const auto withLocations = [](Personality& pages) {
+        allowLocations(pages);
+        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
+        pages.set(reportTriggers_emergency, 0, 0, 1);
+    };
+    const auto talks = [](uint32_t fromMs, uint32_t untilMs) {
+        return [=] {
+            simDmr_Talk(fromMs, untilMs);
+            sim_RunUntil(ENDS_MS);
+        };
+    };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(12'000);
+        EXPECT_EQ(simDmr_Count(port.heard(), "w0700002004"), 0u);
+        sim_RunUntil(ENDS_MS);
+        EXPECT_EQ(simDmr_Count(port.heard(), "w0700002004"), 1u);
+    };
+    const auto callsForHelp = [] {
+        sim_RunUntil(7000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(ENDS_MS);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(4000, 8000), withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, talks(8500, 11'000), withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+}
+
 void ownFrames(Personality& pages) {
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
     pages.set(channel_reportTo, SIM_DMR_DIRECT, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);

@@ -242,6 +242,7 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     bool confirmed;
     bool withoutPreamble;
     bool yieldsToCalls;   // refused until nobody may be answered any more
+    bool isForHelp;       // the place of somebody in need, who waits for no more than a pause
     bool isSentOnce;      // else it waits for others' speech; a datagram also if that covers it
     bool waitsElsewhere;  // refused where others' data are on their way
     bool altPreamble;

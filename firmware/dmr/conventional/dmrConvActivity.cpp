@@ -162,6 +162,12 @@ bool dmrConv_IsFreeForUs() {
     return self.activity < DMR_ACTIVITY_OTHERS;
 }
 
+// Whoever's group it is.
+bool dmrConv_IsPause() {
+    return dmrConv_VoiceActivity() &&
+           (self.activity == DMR_ACTIVITY_OUR_HANG || self.activity == DMR_ACTIVITY_OTHERS_HANG);
+}
+
 bool dmrConv_WasJustFreed() {
     return self.activity == DMR_ACTIVITY_IDLE && self.freedMs != 0 &&
            osClock_Milliseconds() - self.freedMs < JUST_FREED_MS;

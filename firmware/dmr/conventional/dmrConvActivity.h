@@ -22,6 +22,7 @@ DmrConvActivity dmrConv_Activity();
 bool dmrConv_VoiceActivity();
 bool dmrConv_IsSoonFree();    // others send data or a request, or have just done so
 bool dmrConv_IsFreeForUs();   // nobody else has the channel, or he waits for this radio
+bool dmrConv_IsPause();       // behind an over: somebody in need doesn't wait for the call's end
 bool dmrConv_WasJustFreed();  // all who have waited for that know it at the same moment
 VetoAnswer dmrConv_TransmitCheck(bool mayTalkOver);  // over the speech of a call for this radio
 

@@ -114,14 +114,6 @@ bool isToAwaitStrangers() {
     return isRepeated && isAlone && !self.speechWaits && isTakenByStrangers();
 }
 
-// Behind an over, whoever's group it is. Another group's call isn't over yet, but somebody in need
-// doesn't wait for that.
-bool isPause() {
-    const DmrConvActivity activity = dmrConv_Activity();
-    return dmrConv_VoiceActivity() &&
-           (activity == DMR_ACTIVITY_OUR_HANG || activity == DMR_ACTIVITY_OTHERS_HANG);
-}
-
 // Colleagues who know of somebody in need no longer converse, unless they go on.
 void noteOthersInNeed() {
     self.othersInNeedMs = osClock_Milliseconds();
@@ -194,7 +186,7 @@ void speakAmidOthers() {
 }
 // Speech that the radio notices soon behind its own alarm may have begun before that.
 void noteSpeechOfOthers() {
-    const bool wasPause = std::exchange(self.hasPaused, isPause());
+    const bool wasPause = std::exchange(self.hasPaused, dmrConv_IsPause());
     const bool didTalk = std::exchange(self.othersTalk, doOthersTalk());
     if (!self.othersTalk || didTalk) return;
     const bool mayGoOn = osClock_Milliseconds() - self.exchange.sentMs < 2 * LATE_ENTRY_MS;
@@ -212,10 +204,10 @@ void onActivity() {
         self.isInPause = false;
         beginAnew();
         dmrExchange_Await(self.exchange, LONGEST_OVER_MS + ownTurnMs());
-    } else if (isTakenByOthers() && !isPause()) {
+    } else if (isTakenByOthers() && !dmrConv_IsPause()) {
         self.isCovered |= osClock_Milliseconds() - self.exchange.sentMs < NOTICE_MS;
     } else if (std::exchange(self.isCovered, false)) {
-        self.isInPause = isPause() && self.isLively;
+        self.isInPause = dmrConv_IsPause() && self.isLively;
         repeatWithin(0);
     }
 }

@@ -51,6 +51,7 @@ constinit struct {
     bool isSentOnce;
     bool waitsElsewhere;
     bool yieldsToCalls;
+    bool isForHelp;
     bool awaitsTurn;
     bool isCovered;  // by the speech of others, before it began or amid it
     bool isAborted;  // perhaps before the channel was ready
@@ -203,12 +204,13 @@ bool transmit() {
 
 void onChannelReady(bool ready) {
     const bool hasWaited = std::exchange(self.awaitsTurn, false);
+    self.transmission.force = self.isForHelp && dmrConv_IsPause();
     self.transmission.done = onSent;
     const bool isCallFirst = self.yieldsToCalls && dmrConv_HasCall();
     if (!ready || self.isAborted || isCallFirst) {
         dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
     } else if (mustWait(hasWaited)) {
-        if (self.waitsElsewhere) return dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
+        if (self.waitsElsewhere || self.isForHelp) return dmrConv_OnDataDone(DMR_JOB_CHANNEL_BUSY);
         awaitTurn();
     } else if (!transmit()) {
         // Somebody talks, or has begun to as it was asked for.
@@ -359,6 +361,7 @@ void dmrConv_DataRequest(const TxDataRequest& request) {
     self.isSentOnce = block.isSentOnce;
     self.waitsElsewhere = block.waitsElsewhere;
     self.yieldsToCalls = block.yieldsToCalls;
+    self.isForHelp = block.isForHelp;
     self.waitEndMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     self.key = request.key;
     osMsg_Send(TASK_ID_PERS, TxAccepted{.key = request.key});

@@ -65,7 +65,9 @@ void sendReport(const PositionFix& fix, uint8_t reason, const LocationPdu& to) {
 void locProto_SendTriggeredReport(const LocationReport& report, const PositionFix& fix) {
     constexpr uint32_t URGENT = LOCREP_TRIGGER_EMERGENCY | LOCREP_TRIGGER_POWER_OFF;
     sendReport(fix, lip_ResultCode(report.triggers),
-               {.yieldsToCalls = (report.triggers & URGENT) == 0, .isSentOnce = true});
+               {.yieldsToCalls = (report.triggers & URGENT) == 0,
+                .isForHelp = (report.triggers & LOCREP_TRIGGER_EMERGENCY) != 0,
+                .isSentOnce = true});
 }
 constexpr LocationSink sink{.send = locProto_SendTriggeredReport};
 

@@ -11,6 +11,7 @@ struct LocationPdu {
     bool toGroup;
     bool isAnswer;
     bool yieldsToCalls;
+    bool isForHelp;   // goes out in any pause of others
     bool isSentOnce;  // a newer one follows
 };
 using LocationTransport = void (*)(const LocationPdu& pdu);

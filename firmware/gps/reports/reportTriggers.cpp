@@ -32,8 +32,8 @@ enum Error {
 };
 
 constexpr uint32_t SHORTEST_INTERVAL_S = 5, RETRY_SOON_MS = 2000, RETRY_LATER_MS = 15'000;
-constexpr uint32_t RETRY_FOR_HELP_MS = 1000;
-constexpr uint32_t LAST_REPORT_MS = 3000;  // leaves time to sign off at the site
+constexpr uint32_t RETRY_FOR_HELP_MS = 200;  // in a lively conversation pauses are short
+constexpr uint32_t LAST_REPORT_MS = 3000;    // leaves time to sign off at the site
 constexpr uint32_t REASON_NONE = 8;
 constexpr uint32_t OF_SWITCHING =
     LOCREP_TRIGGER_POWER_ON | LOCREP_TRIGGER_SERVICE | LOCREP_TRIGGER_POWER_OFF;
@@ -53,7 +53,8 @@ constinit struct {
 
     bool readyA, readyB, suspended, inEmergency, usesAltInterval;
     bool hasDelivered, repeatsPowerOn, holds;
-    bool isPutOff;  // since others were talking, there was no service, or the last one was near
+    bool isPutOff;     // since others were talking, there was no service, or the last one was near
+    bool awaitsPause;  // of others, as somebody in need
     PositionFix savedFix;
     void (*emergencyReported)();
     void (*poweredDown)();
@@ -365,9 +366,12 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
         self.hasDelivered = true;
         if (triggers & LOCREP_TRIGGER_SERVICE) self.reason = 0;
         locRep_TrySend();
+        // Others may have talked over it in the same pause, so it goes out again behind the call.
+        if (isForHelp && self.awaitsPause) self.pending |= LOCREP_TRIGGER_EMERGENCY;
     } else if (status == LOCREP_RETRY_SOON) {
         self.pending |= triggers;
         if (isForHelp) {
+            self.awaitsPause = true;
             hold(RETRY_FOR_HELP_MS);
         } else {
             holdUnlessHeld(retryMs);
@@ -408,6 +412,7 @@ bool noteEvent(uint32_t event) {
             return self.readyB = event == RADIO_EVENT_READY_B;
         case RADIO_EVENT_EMERGENCY_POSITION:
             self.inEmergency = true;
+            self.awaitsPause = false;
             self.pending |= LOCREP_TRIGGER_EMERGENCY;
             gps_GetCurrentFix(&self.savedFix);
             return true;

@@ -218,6 +218,7 @@ void locBearer_Start(LocationPdu pdu) {
                              .group = pdu.toGroup || destination == 0,
                              .withoutPreamble = pdu.isAnswer,
                              .yieldsToCalls = pdu.yieldsToCalls,
+                             .isForHelp = pdu.isForHelp,
                              .isSentOnce = pdu.isSentOnce};
     locBearer_OnChannelReady(pers_RequestAnyChannelSelection(locBearer_OnChannelReady));
 }
