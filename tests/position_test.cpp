@@ -808,6 +808,14 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
                    simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+        const auto fromAnalogChannel = [&](Personality& pages) {
+            withLocations(pages);
+            pages.set(powerUp_channel, 0, 0, recordOf(pages, "channel", "Simplex"));
+            pages.set(emergency_ownChannel, 0, 0, 1);
+            pages.set(emergency_channel, 0, 0, SIM_DMR_DIRECT);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+                   simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, fromAnalogChannel)});
     }
 }
 

@@ -432,7 +432,7 @@ void pers_ApplyUserChannel(ChannelEntry entry, ChannelEntry defaultValue, bool a
     pers_ApplyChannel(entry);
 }
 
-void pers_ApplyChannel(ChannelEntry channel) {
+void pers_ApplySignalling(ChannelEntry channel) {
     constexpr uint8_t LOCATION_BEARER = 6;
     const uint16_t profile = dbGet_ProfileOfEntry(channel);
     uint8_t location = paramDb_ReadField(profile_locationChannel, profile);
@@ -450,6 +450,10 @@ void pers_ApplyChannel(ChannelEntry channel) {
         location = location != 0;
     }
     persLoc_ApplyChannelProfile(profile, location);
+}
+
+void pers_ApplyChannel(ChannelEntry channel) {
+    pers_ApplySignalling(channel);
     pers_PublishChannelStatus(channel, false);
     recQueue_PostPermissionMask(ALL_ITEMS);
 }

@@ -24,6 +24,7 @@ void pers_StoreUserChannel(ChannelEntry entry);
 bool pers_IsChannelIndexValid(ChannelEntry entry);
 
 void pers_ApplyUserChannel(ChannelEntry entry, ChannelEntry defaultValue, bool apply);
+void pers_ApplySignalling(ChannelEntry channel);  // and where positions go; nothing is shown
 void pers_ApplyChannel(ChannelEntry channel);
 void pers_PublishChannelStatus(ChannelEntry channel, bool forced);
 

@@ -11,6 +11,7 @@
 #include "pers/calls/otherCalls.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/scanControl.h"
+#include "pers/channel/userChannel.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/emergency/alarmMonitor.h"
@@ -147,6 +148,8 @@ void emergency_OnPositionDone() { emergency_CheckConditions(); }
 void sendPosition() {
     baseLib_TimeoutArm(&self.wait, LONGEST_POSITION_MS);
     if (!emergency_SendsPosition(true)) return emergency_CheckConditions();
+    // He may have come here from a channel of another kind.
+    if (self.record.channel != pers_GetLastUserTarget()) pers_ApplySignalling(self.record.channel);
     locRep_SetEmergencyCallback(emergency_OnPositionDone);
     radioSvc_BroadcastEvent(RADIO_EVENT_EMERGENCY_POSITION);
 }
