@@ -347,3 +347,16 @@ TEST(DmrSiteMessages, WhoAsksWhileTheRadioRegistersAgainIsServedBehindThat) {
                      }
                  }});
 }
+
+TEST(DmrSiteMessages, ATextToItsGroupComesWhileTheRadioRegistersAgain) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer ignore");
+                     site.type("reregister");
+                     ASSERT_TRUE(radio.awaitTrace("ForceReg"));
+                     site.type("text 101 Hello");
+                     EXPECT_NE(radio.await("81"), "");
+                     site.type("answer accept");
+                     radio.listen(5000);
+                 }});
+}

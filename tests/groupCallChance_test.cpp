@@ -168,6 +168,43 @@ TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
     });
 }
 
+// The site grants the call only once, at about the moment when its radios register anew.
+TEST(GroupCallChance, WhoeverRegistersAnewAsItBeginsHearsIt) {
+    constexpr uint32_t PERIOD_MS = 14'000, ROUNDS = 6, TALKS_FOR_MS = 10'000;
+    sim_PlaySeeds(4, [](uint32_t seed) {
+        const SimSystem system = seed % 2 == 0 ? SIM_DMR : SIM_MPT;
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto listener = [](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            for (uint32_t ms = CALLS_MS; ms < CALLS_MS + ROUNDS * PERIOD_MS; ms += PERIOD_MS) {
+                sim_RunUntil(ms);
+                EXPECT_GE(heardMs(ms + TALKS_FOR_MS), SPEECH_MS) << simPanel_Text();
+            }
+        };
+        const auto caller = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            std::mt19937 random(seed);
+            for (uint32_t ms = CALLS_MS; ms < CALLS_MS + ROUNDS * PERIOD_MS; ms += PERIOD_MS) {
+                sim_RunUntil(ms);
+                if (random() % 2 != 0) {
+                    panel_Do("talk on");
+                    sim_RunFor(random() % 200);
+                    site.type("reregister");
+                } else {
+                    site.type("reregister");
+                    sim_RunFor(random() % 800);
+                    panel_Do("talk on");
+                }
+                sim_RunUntil(ms + TALKS_FOR_MS);
+                panel_Do("talk off");
+                sim_RunFor(1000);
+                site.type("clear");
+            }
+        };
+        sim_TrunkedFleet(system, {caller, listener, listener}, {}, seed);
+    });
+}
+
 // As an application does that has many for its colleagues.
 TEST(GroupCallChance, WhoeverWritesOneTextRightAfterTheOtherHearsIt) {
     sim_PlaySeeds(2, [](uint32_t seed) {

@@ -22,6 +22,7 @@
 #include "dmr/data/dmrShortData.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/crashDump.h"
+#include "platform/osClock.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -31,10 +32,18 @@ namespace {
 
 constexpr uint32_t GUARD_MS = 3000;
 constexpr uint32_t DUPLICATE_MS = 90;
+constexpr uint32_t GRANT_IS_KEPT_MS = 3000;
 
 struct PendingIndication {
     TrunkAddress caller;
     uint16_t callFlags;
+};
+
+struct KeptGrant {
+    uint16_t channelWord;
+    DmrMsg message;
+    DmrGrant grant;
+    uint64_t untilMs;
 };
 
 void onGuard(TimeoutHolder*);
@@ -50,6 +59,7 @@ constinit struct {
     std::optional<DmrAck> lastAck;
     DmrAhoy lastRequest;
     DmrGrant pendingCall;
+    std::optional<KeptGrant> kept;
     TimeoutHolder guard{.callback = onGuard};
     TimeoutHolder duplicates{.callback = dmrCall_ClearLast};
 } self{};
@@ -221,6 +231,30 @@ void route(uint16_t channelWord, const DmrMsg& message) {
     }
 }
 
+// Many a site grants a group's call only once. Whoever just registers joins it behind that.
+void keepGroupGrant(uint16_t channelWord, const DmrMsg& message) {
+    if (hunt_GetState() != HUNT_REGISTERS || !isGrant(message.kind)) return;
+    const auto& grant = dmrMsg_Fields<DmrGrant>(message);
+    if (!grant.isGroupCall || !meansThisRadio(message, grant)) return;
+    self.kept = {channelWord, message, grant, osClock_Milliseconds() + GRANT_IS_KEPT_MS};
+}
+
+void routeKeptGrant(uint16_t channelWord) {
+    std::optional<KeptGrant> kept = std::exchange(self.kept, {});
+    const bool isOfSite = kept && kept->channelWord == channelWord;
+    if (!isOfSite || osClock_Milliseconds() >= kept->untilMs) return;
+    if (self.phase != DMR_CALL_INACTIVE) return;
+    kept->message.fields = &kept->grant;
+    routeGrant(kept->message);
+}
+
+// Nor does it repeat what it tells many, who don't answer.
+void hearAmidRegistration(uint16_t channelWord, const DmrMsg& message) {
+    keepGroupGrant(channelWord, message);
+    if (hunt_GetState() != HUNT_REGISTERS || message.kind != DMR_C_UDTHD) return;
+    if (dmrMsg_Fields<DmrUdt>(message).destination != dmrCall_OwnUnit()) routeUdt(message);
+}
+
 // --- Phases
 
 bool isOnPayloadChannel() {
@@ -372,7 +406,9 @@ void dmrCall_OnFadeOver() {
 
 void dmrCall_Route(uint16_t channelWord, const DmrMsg& message) {
     if (self.phase == DMR_CALL_STOPPED) return;
-    if (!hunt_IsInService() && !cannotWait(message)) return;
+    if (!hunt_IsInService() && !cannotWait(message))
+        return hearAmidRegistration(channelWord, message);
+    if (self.kept) routeKeptGrant(channelWord);
     // Signalling in the timeslot: whoever talked there has ended.
     if (dmrTch_State() == TCH_RECEIVE) dmrTch_Event(TCH_ON_SPEECH_OVER);
     dmrSd_ClearChannelBusy();

@@ -92,7 +92,8 @@ bool hearsPassedGroup() {
 
 // Only the radio's own business keeps it from this call.
 bool mayComeLateTo(const MptGrant& grant) {
-    const bool isBusy = mpt_AwaitsData() || mpt_GetCallPhase() != MPT_PHASE_INACTIVE;
+    const bool isBusy =
+        mpt_AwaitsData() || mpt_IsRegistering() || mpt_GetCallPhase() != MPT_PHASE_INACTIVE;
     return isBusy && grant.gtcMatch == MPT_MATCH_GROUP &&
            mpt_IsInvitationValid(calledOf(grant), false);
 }
@@ -184,7 +185,7 @@ bool takesGrant(const MptReceived& message) {
     self.grant = {gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
                   gtc.chan, gtc.dFlag, message.addrMatch};
     if (isOwnRequest() || (message.addrMatch & AS_UNIT)) mpt_MakeAreaCurrent();
-    const bool isWanted = wants(self.grant);
+    const bool isWanted = !mpt_IsRegistering() && wants(self.grant);
     mpt_ForgetLateGrant();
     if (!isWanted && mayComeLateTo(self.grant)) {
         self.site = hunt_GetCurrentSystemNumber();
@@ -313,6 +314,12 @@ void mpt_OnRegistrationAloha() {
     mpt_Reregister(REGISTRATION_ON_DEMAND);
     radioSvc_BroadcastEvent(RADIO_EVENT_REGISTRATION_DEMANDED);
     radioSvc_BroadcastEvent(RADIO_EVENT_NEW_CHANNEL);
+}
+
+// The radio joins its group's call behind that.
+void mpt_OnGtcAmidRegistration() {
+    const MptReceived& message = mpt_Received();
+    if (message.addrMatch == MPT_MATCH_GROUP) mpt_OnGtcReceived(message);
 }
 
 bool mpt_AsksSerialNumber(const MptFields& ahyc) {

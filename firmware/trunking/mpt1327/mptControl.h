@@ -19,6 +19,7 @@ void mpt_AnnounceGrant();  // to the user, of a call that nobody has announced
 void mpt_InitControl();
 void mpt_OnControlMessage();  // the one that has just been received
 void mpt_OnRegistrationAloha();
+void mpt_OnGtcAmidRegistration();
 bool mpt_AsksSerialNumber(const MptFields& ahyc);
 
 // At each slot's end. A group's call may have begun while the radio had a text, a status or another

@@ -71,6 +71,7 @@ bool isOccupied() { return hunt_GetHuntingFlag() || mpt_IsRegistering(); }
 void handleMessage(MptMessageKind message) {
     if (mpt_IsRegistering()) {
         if (message == MPT_KIND_ALH) mpt_OnRegistrationAloha();
+        if (message == MPT_KIND_GTC) mpt_OnGtcAmidRegistration();
     } else if (!hunt_IsRegRequired()) {
         if (message == MPT_KIND_ALH || message == MPT_KIND_MOVE) mpt_OnControlMessage();
     } else if (hunt_IsOnControlChannel() && !mpt_IsRegisteredHere()) {
