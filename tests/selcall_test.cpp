@@ -162,6 +162,22 @@ TEST(Selcall, ThatResetsClosesTheMonitorWhereTheProfileSaysSo) {
     }
 }
 
+TEST(Selcall, ThatBreaksOffLeavesNoSpeakerClosedWhereTonesAreMuted) {
+    const auto mutesTones = [](Personality& pages) {
+        pages.set(profile_mutesSignalling, CALLS_PROFILE, 0, 1);
+        pages.set(profile_mutesFromTone, CALLS_PROFILE, 0, 3);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"d0123456789012345"}}, 1500, {}},  // no call has a block of so many tones
+            {{{}, {speakerIs(false)}}, 1500, {}},
+            {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+            {{{}, {speakerIs(true)}}, 0, {}},
+        },
+        mutesTones);
+}
+
 TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
     for (const uint32_t opensCall : {0, 1}) {
         SCOPED_TRACE(opensCall);

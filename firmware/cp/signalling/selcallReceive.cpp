@@ -395,13 +395,13 @@ void selcall_OnToneEvent(uint16_t tone) {
 void selcall_OnToneGap() {
     if (self.state != DECODER_IN_BLOCK && self.state != DECODER_ABORTED) return;
     self.lastTone = SELCALL_GAP;
+    const SelcallChannelParams& config = selcall_Config();
+    if (config.countTones) eventTimer_Start(config.innerGaps * config.gapMs + config.toneMs);
     if (self.state == DECODER_ABORTED) {
         self.state = DECODER_WAITS;
         return;
     }
     self.state = DECODER_IN_GAP;
-    const SelcallChannelParams& config = selcall_Config();
-    if (config.countTones) eventTimer_Start(config.innerGaps * config.gapMs + config.toneMs);
     gatherBlock();
     awaitRest();
 }
