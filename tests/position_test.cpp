@@ -723,6 +723,20 @@ TEST(Position, AQuestionOnDmrThatSpeechCoversIsAnsweredBehindIt) {
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(10'350, 13'000); })});
 }
 
+// The answer waits for nobody's turn: it is repeated until it arrives.
+TEST(Position, AnAnswerOnDmrThatSpeechCoversComesRightBehindIt) {
+    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto dispatcher = [] {
+        LocationPort port;
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simDmr_Count(port.ask("w070300002002", 4000), "w0700002002"), 1u);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { sim_RunUntil(14'000); }, withLocations),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(10'500, 12'500); })});
+}
+
 TEST(Position, AQuestionOnDmrBesideAMessageThatWaitsForOthersIsRefused) {
     const auto withLocations = [](Personality& pages) { allowLocations(pages); };
     const auto talks = [] {

@@ -310,8 +310,8 @@ void activate(const Request& request) {
     UpdateServer server = connect(request);
     const auto waits = [asks] {
         printf("%s\n", asks ? "waiting for the radio's user"
-                            : "the radio prepares it, or waits for the end of speech, of a "
-                              "call for help or of a low battery");
+                            : "the radio prepares it, or waits for the end of speech, a call "
+                              "or a low battery");
         fflush(stdout);
     };
     require(server_Activate(server, manifest, asks ? OTAP_ASK_USER : OTAP_AT_ONCE,

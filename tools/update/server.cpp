@@ -325,8 +325,8 @@ std::string server_ResultInWords(uint32_t result, bool ofRollback) {
         case OTAP_RESULT_ROLLED_BACK:
             return "the update has been rolled back; send it again";
         case OTAP_RESULT_PENDING:
-            return "the radio has put it off until its user agrees, or until speech, a call for "
-                   "help or a low battery is over";
+            return "the radio has put it off until its user agrees, or until speech, a call or a "
+                   "low battery is over";
     }
     return "the radio answers with code " + std::to_string(result);
 }

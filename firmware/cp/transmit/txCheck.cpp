@@ -25,7 +25,7 @@ constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
 constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts what it has sent
-constexpr uint32_t LEAST_WAIT_MS = 500;  // where there is a packet
+constexpr uint32_t LEAST_WAIT_MS = 500;         // where there is a packet
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
 

@@ -408,7 +408,7 @@ void dmrCall_Route(uint16_t channelWord, const DmrMsg& message) {
     if (self.phase == DMR_CALL_STOPPED) return;
     if (!hunt_IsInService() && !cannotWait(message))
         return hearAmidRegistration(channelWord, message);
-    if (self.kept) routeKeptGrant(channelWord);
+    routeKeptGrant(channelWord);
     // Signalling in the timeslot: whoever talked there has ended.
     if (dmrTch_State() == TCH_RECEIVE) dmrTch_Event(TCH_ON_SPEECH_OVER);
     dmrSd_ClearChannelBusy();

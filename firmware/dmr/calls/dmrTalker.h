@@ -2,7 +2,6 @@
 // and his position as they come beside his speech; and the name that this radio sends. In the CP
 // task.
 #pragma once
-#include <optional>
 #include <string_view>
 
 #include "dmr/formats/dmrLc.h"

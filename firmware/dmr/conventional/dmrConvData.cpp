@@ -204,7 +204,7 @@ bool transmit() {
 
 void onChannelReady(bool ready) {
     const bool hasWaited = std::exchange(self.awaitsTurn, false);
-    self.transmission.force = self.isForHelp && dmrConv_IsPause();
+    if (self.isForHelp) self.transmission.force = dmrConv_IsPause();
     self.transmission.done = onSent;
     const bool isCallFirst = self.yieldsToCalls && dmrConv_HasCall();
     if (!ready || self.isAborted || isCallFirst) {

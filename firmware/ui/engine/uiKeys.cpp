@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <optional>
 #include <utility>
 
 #include "hal/controls/boardInputs.h"
@@ -88,7 +89,7 @@ constinit struct {
     SoftTimer* choice;
     uint8_t choosing;  // a bit for each talk key that waits until the choice is made
     Hold holds[2];
-    bool asksForHelp;  // the emergency key: there was no emergency, nor a test, when it went down
+    std::optional<bool> asksForHelp;  // the emergency key, or for its end; empty: it is under test
     SoftTimer* tenths;
     SoftTimer* repeat;
     bool repeats;
@@ -331,9 +332,10 @@ void press(const KeyRow& row) {
     uint32_t ms = HELD_MS;
     if (row.key == UI_KEY_EMERGENCY) {
         // A call may cover the key test while the key is down.
-        self.asksForHelp =
-            self.slotMode == KEY_FUNCTIONS_ON && uiState_Emergency() == UI_EMERGENCY_NONE;
-        if (self.asksForHelp) {
+        self.asksForHelp.reset();
+        if (self.slotMode == KEY_FUNCTIONS_ON)
+            self.asksForHelp = uiState_Emergency() == UI_EMERGENCY_NONE;
+        if (self.asksForHelp == true) {
             ms -= std::min(tenthsHeld() * TENTH_MS, HELD_MS - TENTH_MS);
             countTenths();
         }

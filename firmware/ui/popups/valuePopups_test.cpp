@@ -1,4 +1,5 @@
 // Live values, the clock, the key test and the pages of a position, in a whole radio.
+#include "pers/interface/emergencyMessages.h"
 #include "pers/interface/positionMessages.h"
 #include "sim/board/adcChip.h"
 #include "sim/testing/radioUser.h"
@@ -90,6 +91,17 @@ TEST(ValuePopup, TheEmergencyKeyUnderTestCallsNobodyWhateverCoversTheTest) {
         osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { popup_ShowTextFor(TEXT_ONE_MOMENT, 5000); });
         user_Waits(3000);
         EXPECT_EQ(uiState_Emergency(), UI_EMERGENCY_NONE);
+    });
+}
+
+// As man-down makes it meanwhile.
+TEST(ValuePopup, TheEmergencyKeyUnderTestEndsNoCallForHelp) {
+    user_WithRadio([] {
+        user_Chooses("Radio info/Key test");
+        user_Does("key emergency down");
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        user_Waits(3000);
+        EXPECT_NE(uiState_Emergency(), UI_EMERGENCY_NONE);
     });
 }
 
