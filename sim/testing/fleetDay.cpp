@@ -35,7 +35,7 @@ constexpr uint32_t START_MS = 2000;
 constexpr uint32_t VISIT_MS = 120'000;  // the longest one of a technician
 
 // The calm part of a shift, from its beginning.
-constexpr uint32_t EXAMINED_MS = 70'000, TURNS_MS = 90'000, TURN_MS = 19'000;
+constexpr uint32_t EXAMINED_MS = 80'000, TURNS_MS = 100'000, TURN_MS = 19'000;
 constexpr uint32_t GROUP_MS = TURNS_MS + FLEET_RADIOS * TURN_MS, HELP_MS = GROUP_MS + 15'000;
 constexpr uint32_t CALM_MS = HELP_MS + 30'000;
 

@@ -649,7 +649,8 @@ void FleetUser::calmDownUntil(uint32_t ms) {
     application.reset();
     for (const RadioFunction function : switchable) set(*this, function, FUNCTION_OFF);
     // What the others did last takes a while to get here, a minute for whom his site has refused.
-    for (const uint32_t leftMs : {65'000, 40'000, 15'000, 6000}) {
+    // An update that a call for help has held up begins a minute behind that.
+    for (const uint32_t leftMs : {75'000, 40'000, 15'000, 6000}) {
         waitUntil(ms - leftMs);
         for (const FleetPlace site : {AT_DMR_SITE, AT_MPT_SITE, AT_REPEATER}) {
             typeAtSite(*this, site, "level -70");
