@@ -537,6 +537,9 @@ bool uiState_AlarmWatchIsOn() { return self.radio.alarmWatchIsOn; }
 bool uiState_HasClock() { return self.radio.hasClock; }
 bool uiState_HasTimeZones() { return self.radio.timeZones > 1; }
 int uiState_ZoneMinutes() { return self.radio.zoneMinutes; }
+tm uiSvc_ApplyTimeZoneOffset(const tm& utc) {
+    return rtc_CalendarOf(rtc_SecondsOf(utc) + self.radio.zoneMinutes * 60);
+}
 tm uiState_LocalTime(const ClockDate& date, const ClockTime& time) {
     constexpr int YEAR_2000 = 100;  // as the library counts
     tm utc{};
@@ -546,7 +549,7 @@ tm uiState_LocalTime(const ClockDate& date, const ClockTime& time) {
     utc.tm_mday = date.day;
     utc.tm_mon = date.month - 1;
     utc.tm_year = date.year + YEAR_2000;
-    return rtc_CalendarOf(rtc_SecondsOf(utc) + self.radio.zoneMinutes * 60);
+    return uiSvc_ApplyTimeZoneOffset(utc);
 }
 
 uint32_t uiState_ProgressKind() { return self.radio.progressKind; }

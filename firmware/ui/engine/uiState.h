@@ -95,8 +95,9 @@ bool uiState_MaySwitchAlarmWatch();
 bool uiState_AlarmWatchIsOn();
 bool uiState_HasClock();
 bool uiState_HasTimeZones();
-int uiState_ZoneMinutes();                                           // ahead of UTC
-tm uiState_LocalTime(const ClockDate& date, const ClockTime& time);  // from UTC
+int uiState_ZoneMinutes();                    // ahead of UTC
+tm uiSvc_ApplyTimeZoneOffset(const tm& utc);  // local time
+tm uiState_LocalTime(const ClockDate& date, const ClockTime& time);
 
 // A timer of PERS that the user sees running out: lone worker, man down, delayed emergency.
 uint32_t uiState_ProgressKind();   // 3, 4 or 5; 0: none

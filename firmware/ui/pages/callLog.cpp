@@ -49,7 +49,7 @@ const char* contentOf(const CallLogSnapshot& log, char (&buffer)[UI_TEXT_SIZE]) 
 // Without its date what has come yesterday would seem to be today's.
 void writeTime(const CallLogSnapshot& log, char (&line)[POPUP_LINE_SIZE]) {
     const tm came = uiState_LocalTime(log.date, log.time);
-    const tm now = rtc_CalendarOf(sysTime_Get() + uiState_ZoneMinutes() * 60);
+    const tm now = uiSvc_ApplyTimeZoneOffset(rtc_CalendarOf(sysTime_Get()));
     char date[8] = "";
     if (came.tm_yday != now.tm_yday || came.tm_year != now.tm_year) {
         uiText_Format(date, sizeof date, "%02d.%02d. ", {came.tm_mday, came.tm_mon + 1});

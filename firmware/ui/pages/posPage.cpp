@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "gps/receiver/geoConv.h"
-#include "hal/board/rtc.h"
 #include "hal/board/sysTime.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
@@ -243,7 +242,7 @@ struct Lines {
 
 // The day is another one where it is past midnight here and not yet in London.
 void addTime(Lines& page, const tm& utc, bool hasDate = true) {
-    const tm local = rtc_CalendarOf(rtc_SecondsOf(utc) + uiState_ZoneMinutes() * 60);
+    const tm local = uiSvc_ApplyTimeZoneOffset(utc);
     page.add(TEXT_TIME_OF_DAY, timeOf(local));
     if (hasDate) page.add(TEXT_DATE, dateOf(local));
 }
