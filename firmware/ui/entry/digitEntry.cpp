@@ -338,23 +338,19 @@ void paintNumber(PwGc& gc) {
     screen_FillBackground(gc, record.colourA);
     disp_SetElementColour(gc, FONT_LARGE, record.colourB);
     if (disp_MeasureText(gc, text) > room) gc.font = FONT_MEDIUM;
-    const auto tailOf = [&](const char* whole, int width) {
-        while (*whole != 0 && ((*whole & 0xC0) == 0x80 || disp_MeasureText(gc, whole) > width))
-            whole++;
-        return whole;
-    };
     const auto drawRight = [&](int y, const char* line) {
         draw_Text(gc, right - disp_MeasureText(gc, line), y, line);
     };
     const int height = disp_GetFontHeight(gc.font), middle = gc.window->rect.height / 2;
-    const char* tail = tailOf(text, room);
+    const char* tail = disp_FitEnd(gc.font, room, text);
     if (tail == text) return drawRight(middle - height / 2, text);
 
     char head[DIGITS_SIZE]{}, cut[DIGITS_SIZE + 3];
     memcpy(head, text, static_cast<size_t>(tail - text));
     const bool fits = disp_MeasureText(gc, head) <= room;
     const char* dots = fits ? "" : "...";
-    uiText_Format(cut, sizeof cut, "%s%s", {dots, tailOf(head, room - disp_MeasureText(gc, dots))});
+    const int rest = room - disp_MeasureText(gc, dots);
+    uiText_Format(cut, sizeof cut, "%s%s", {dots, disp_FitEnd(gc.font, rest, head)});
     drawRight(middle - height, cut);
     drawRight(middle, tail);
 }

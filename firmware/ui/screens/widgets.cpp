@@ -76,10 +76,7 @@ PwRect widget_RowArea(const PwWindow* window) {
 void widget_DrawFitted(const PwGc& gc, int x, int y, int width, const char* text) {
     if (disp_MeasureText(gc, text) <= width) return draw_Text(gc, x, y, text);
     const int room = std::max(width - disp_MeasureText(gc, DOTS), 0);
-    const auto isWithinLetter = [](char byte) { return (byte & 0xC0) == 0x80; };  // of UTF-8
-    const char* end = text;
-    while (isWithinLetter(*end) || disp_MeasureText(gc, end) > room / 2) end++;
-
+    const char* end = disp_FitEnd(gc.font, room / 2, text);
     char cut[UI_TEXT_SIZE + sizeof DOTS];
     const size_t bytes = disp_FitChars(gc.font, room - disp_MeasureText(gc, end), text);
     baseLib_StrlcpyUtf8(cut, text, std::min(bytes + 1, UI_TEXT_SIZE));

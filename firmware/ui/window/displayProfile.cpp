@@ -238,6 +238,12 @@ int disp_MeasureText(const PwGc& gc, const char* text) {
 size_t disp_FitChars(Font font, int width, const char* text) {
     return fit(font, width, text).bytes;
 }
+const char* disp_FitEnd(Font font, int width, const char* text) {
+    const auto isWithinLetter = [](char byte) { return (byte & 0xC0) == 0x80; };
+    while (*text != 0 && (isWithinLetter(*text) || disp_MeasureTextExtent(font, text) > width))
+        text++;
+    return text;
+}
 
 Font disp_FitFont(int width, const char* text) {
     for (const Font font : {FONT_LARGE, FONT_MEDIUM}) {

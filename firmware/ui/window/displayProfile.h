@@ -88,8 +88,9 @@ bool disp_IsGlyphFont(Font font);  // its characters are symbols
 int disp_GetFontHeight(Font font);
 int disp_GetCharWidth(Font font, char32_t code);
 int disp_MeasureTextExtent(Font font, const char* text);
-int disp_MeasureText(const PwGc& gc, const char* text);        // in the context's font
-size_t disp_FitChars(Font font, int width, const char* text);  // so many of its bytes fit
+int disp_MeasureText(const PwGc& gc, const char* text);           // in the context's font
+size_t disp_FitChars(Font font, int width, const char* text);     // so many of its bytes fit
+const char* disp_FitEnd(Font font, int width, const char* text);  // the end of it that does
 // The largest of FONT_LARGE, FONT_MEDIUM and FONT_TEXT in which it fits; else FONT_TEXT.
 Font disp_FitFont(int width, const char* text);
 
