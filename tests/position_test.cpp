@@ -58,11 +58,14 @@ void bePolite(Personality& pages) {
     pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
               CHANNEL_BUSY_LOCKOUT_BUSY);
 }
-// On DMR, and on the analog channel that others may bar.
-void reportAmidSpeech(Personality& pages) {
+void reportEmergencies(Personality& pages) {
     allowLocations(pages);
     pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
     pages.set(reportTriggers_emergency, 0, 0, 1);
+}
+// On DMR, and on the analog channel that others may bar.
+void reportAmidSpeech(Personality& pages) {
+    reportEmergencies(pages);
     bePolite(pages);
 }
 
@@ -836,11 +839,6 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
 // In a lively conversation it doesn't wait for more than the next pause either.
 TEST(Position, OnDmrAnEmergencyIsSeenWithItsPlaceInTheNextPauseOfOthers) {
     constexpr uint32_t SEEN_MS = 15'000;
-    const auto withLocations = [](Personality& pages) {
-        allowLocations(pages);
-        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-    };
     const auto talks = [](uint32_t fromMs) {
         return [fromMs] {
             for (uint32_t ms = fromMs; ms < SEEN_MS; ms += 8000) simDmr_Talk(ms, ms + 2900);
@@ -860,21 +858,16 @@ TEST(Position, OnDmrAnEmergencyIsSeenWithItsPlaceInTheNextPauseOfOthers) {
             pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
             sim_RunUntil(SEEN_MS);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(4500), withLocations),
-                   simDmr_Radio(SIM_DMR_DIRECT, talks(8500), withLocations),
-                   simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
-                   simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(4500), reportEmergencies),
+                   simDmr_Radio(SIM_DMR_DIRECT, talks(8500), reportEmergencies),
+                   simDmr_Radio(SIM_DMR_DIRECT, dispatcher, reportEmergencies),
+                   simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, reportEmergencies)});
     }
 }
 
 // Others may answer each other at the moment when it goes out.
 TEST(Position, OnDmrThePlaceOfAnEmergencyThatOthersHaveCoveredComesBehindTheCall) {
     constexpr uint32_t ENDS_MS = 90'000;
-    const auto withLocations = [](Personality& pages) {
-        allowLocations(pages);
-        pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
-        pages.set(reportTriggers_emergency, 0, 0, 1);
-    };
     const auto talks = [](uint32_t fromMs, uint32_t untilMs) {
         return [=] {
             simDmr_Talk(fromMs, untilMs);
@@ -893,10 +886,10 @@ TEST(Position, OnDmrThePlaceOfAnEmergencyThatOthersHaveCoveredComesBehindTheCall
         pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
         sim_RunUntil(ENDS_MS);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(4000, 8000), withLocations),
-               simDmr_Radio(SIM_DMR_DIRECT, talks(8500, 11'000), withLocations),
-               simDmr_Radio(SIM_DMR_DIRECT, dispatcher, withLocations),
-               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, withLocations)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks(4000, 8000), reportEmergencies),
+               simDmr_Radio(SIM_DMR_DIRECT, talks(8500, 11'000), reportEmergencies),
+               simDmr_Radio(SIM_DMR_DIRECT, dispatcher, reportEmergencies),
+               simDmr_Radio(SIM_DMR_DIRECT, callsForHelp, reportEmergencies)});
 }
 
 void ownFrames(Personality& pages) {
