@@ -12,7 +12,7 @@ enum OtapState : uint32_t {
     OTAP_ROLLBACK_TO_RUN,
     OTAP_ACTIVATION_ENDED,
     OTAP_ROLLBACK_ENDED,
-    OTAP_ACTIVATION_DEFERRED,  // to the next start
+    OTAP_ACTIVATION_DEFERRED,  // until the radio is free, or to its next start
     OTAP_ROLLBACK_DEFERRED,
 };
 
