@@ -233,7 +233,6 @@ void route(uint16_t channelWord, const DmrMsg& message) {
 
 // Many a site grants a group's call only once. Whoever just registers joins it behind that.
 void keepGroupGrant(uint16_t channelWord, const DmrMsg& message) {
-    if (hunt_GetState() != HUNT_REGISTERS || !isGrant(message.kind)) return;
     const auto& grant = dmrMsg_Fields<DmrGrant>(message);
     if (!grant.isGroupCall || !meansThisRadio(message, grant)) return;
     self.kept = {channelWord, message, grant, osClock_Milliseconds() + GRANT_IS_KEPT_MS};
@@ -250,8 +249,9 @@ void routeKeptGrant(uint16_t channelWord) {
 
 // Nor does it repeat what it tells many, who don't answer.
 void hearAmidRegistration(uint16_t channelWord, const DmrMsg& message) {
-    keepGroupGrant(channelWord, message);
-    if (hunt_GetState() != HUNT_REGISTERS || message.kind != DMR_C_UDTHD) return;
+    if (hunt_GetState() != HUNT_REGISTERS) return;
+    if (isGrant(message.kind)) return keepGroupGrant(channelWord, message);
+    if (message.kind != DMR_C_UDTHD) return;
     if (dmrMsg_Fields<DmrUdt>(message).destination != dmrCall_OwnUnit()) routeUdt(message);
 }
 
