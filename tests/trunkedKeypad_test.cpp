@@ -86,6 +86,14 @@ void talk() {
     EXPECT_FALSE(callMgr_HoldFlag());
 }
 
+TrunkedPart callsBaseAndGivesUp(const Site& site) {
+    return [&](TrunkedRadio&) {
+        user_Presses(site.system.keysOfBase);
+        EXPECT_SHOWN("Ringing / Base");
+        user_Presses("left");
+    };
+}
+
 }  // namespace
 
 TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
@@ -113,11 +121,6 @@ TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
 
 TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore) {
     atBothSites([](const Site& site) {
-        const auto givesUp = [&](TrunkedRadio&) {
-            user_Presses(site.system.keysOfBase);
-            EXPECT_SHOWN("Ringing / Base");
-            user_Presses("left");
-        };
         const auto base = [&](TrunkedRadio&) {
             EXPECT_SHOWN("Reject  Answer", 15'000);
             EXPECT_SHOWN("Missed call", 10'000);
@@ -135,17 +138,12 @@ TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore)
             user_Presses("left");
             EXPECT_SHOWN("Last caller");
         };
-        site.meets({givesUp, base, third});
+        site.meets({callsBaseAndGivesUp(site), base, third});
     });
 }
 
 TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
     atBothSites([](const Site& site) {
-        const auto givesUp = [&](TrunkedRadio&) {
-            user_Presses(site.system.keysOfBase);
-            EXPECT_SHOWN("Ringing / Base");
-            user_Presses("left");
-        };
         const auto called = [&](TrunkedRadio&) {
             EXPECT_SHOWN("Missed call", 20'000);
             user_Presses("left");
@@ -161,7 +159,7 @@ TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
             EXPECT_SHOWN("Workshop / End");
             user_Presses("left");
         };
-        site.meets({givesUp, called});
+        site.meets({callsBaseAndGivesUp(site), called});
     });
 }
 
