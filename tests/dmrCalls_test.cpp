@@ -529,10 +529,7 @@ TEST(DmrCalls, WhoWritesGoesOnBehindACallThoughAnApplicationsStatusHasJustFailed
         EXPECT_TRUE(simPanel_WaitFor("Base / Group 101 / Clear", 9000));
         EXPECT_EQ(user_Waits(9000), screen);
     };
-    const auto change = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes, change),
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes, simDmr_WantsAnswers),
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(15'000, 17'000); })});
 }
 
@@ -1437,10 +1434,7 @@ TEST(DmrCalls, AnAlarmDoesNotWaitForWhatItsUserHasJustSent) {
                 sim_RunUntil(4000);
                 EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
             };
-            const auto answered = [](Personality& pages) {
-                pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-            };
-            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, answered),
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_WantsAnswers),
                        simDmr_Radio(SIM_DMR_DIRECT, sees)});
         }
     }
@@ -1464,10 +1458,7 @@ TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStat
             sim_RunUntil(12'000);
         };
     };
-    const auto asksForAnswers = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksForAnswers),
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_WantsAnswers),
                simDmr_Radio(SIM_DMR_DIRECT, hears(true)),
                simDmr_Radio(SIM_DMR_DIRECT, hears(false))});
 }
@@ -2216,9 +2207,6 @@ TEST(DmrCalls, AToneThatTheChannelHasFromItsAnalogTimesKeepsNothingFromTheAir) {
 // The answer to it may never come.
 TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
     constexpr uint32_t SENT_MS = 2500, TALKS_FOR_MS = 12'000;
-    const auto status = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
     for (const uint32_t unit : {2009u, 2002u, 0u}) {
         for (const uint32_t lateMs : {100, 500, 1500, 2700}) {
             SCOPED_TRACE(testing::Message() << unit << " " << lateMs);
@@ -2241,8 +2229,8 @@ TEST(DmrCalls, SpeechGoesBeforeTheRepetitionsOfAnOwnTextOrStatus) {
                 sim_RunFor(TALKS_FOR_MS + 4000);
                 EXPECT_EQ(texts, unit == 2002 ? 1u : 0u);
             };
-            sim_Fleet(
-                {simDmr_Radio(SIM_DMR_DIRECT, sends, status), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends, simDmr_WantsAnswers),
+                       simDmr_Radio(SIM_DMR_DIRECT, hears)});
         }
     }
 }

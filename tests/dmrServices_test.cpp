@@ -119,14 +119,13 @@ TEST(DmrServices, AStatusThatNobodyGetsSaysWhy) {
             EXPECT_EQ(simPanel_Text(), reason);
         };
     };
-    const auto answered = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sendsUntil("No repeater found / Clear"), answered)});
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT,
-                            sendsUntil("Not delivered: / its memory is / full / Clear"), answered),
-               simDmr_Radio(
-                   SIM_DMR_DIRECT, [] { sim_RunUntil(MOST_IN_LOG * 2000); }, answered)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, sendsUntil("No repeater found / Clear"),
+                            simDmr_WantsAnswers)});
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, sendsUntil("Not delivered: / its memory is / full / Clear"),
+                      simDmr_WantsAnswers),
+         simDmr_Radio(
+             SIM_DMR_DIRECT, [] { sim_RunUntil(MOST_IN_LOG * 2000); }, simDmr_WantsAnswers)});
 }
 
 TEST(DmrServices, AStatusForTheGroupOfAChannelWithoutOneFails) {
@@ -460,9 +459,6 @@ TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {
     constexpr Case cases[] = {{"d922009", "No answer / Cancel  Retry", 0},
                               {"d912009", "Not delivered / Cancel  Retry", 0},
                               {"d98200909", "Not delivered / Cancel  Retry", 7000}};
-    const auto answered = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
     for (const auto& [request, outcome, againMs] : cases) {
         for (const bool isAlarm : {false, true}) {
             SCOPED_TRACE(testing::Message() << request << " " << isAlarm);
@@ -487,7 +483,7 @@ TEST(DmrServices, WhoeverCallsWhileAnAnswerIsAwaitedIsShownAndThenTheOutcome) {
                 if (!isAlarm) simDmr_Talk(3000, 10'000);
                 sim_RunUntil(22'000);
             };
-            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, answered),
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, simDmr_WantsAnswers),
                        simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_OnlyAlarms)});
         }
     }
@@ -649,9 +645,6 @@ TEST(DmrServices, ATextThatSpeechCoversGivesWayToAnswersAndToAnotherChannel) {
 }
 
 TEST(DmrServices, AStatusThatSpeechCoversIsSentAgainBehindIt) {
-    const auto answered = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
     const auto sends = [] {
         sim_RunUntil(3000);
         SimController().ask("d98200201");
@@ -665,8 +658,9 @@ TEST(DmrServices, AStatusThatSpeechCoversIsSentAgainBehindIt) {
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         SCOPED_TRACE(channel);
         const SimSite repeater("repeater");
-        sim_Fleet({simDmr_Radio(channel, sends, answered),
-                   simDmr_Radio(channel, receives, answered), simDmr_Radio(channel, covers)});
+        sim_Fleet({simDmr_Radio(channel, sends, simDmr_WantsAnswers),
+                   simDmr_Radio(channel, receives, simDmr_WantsAnswers),
+                   simDmr_Radio(channel, covers)});
     }
 }
 
@@ -691,10 +685,7 @@ TEST(DmrServices, ACallWhileAnAnswerIsAwaitedGoesOnBehindItsSpeechButForAnAlarm)
                                                   : "Call from / Unit 2001 / End");
             };
             const auto other = [&] { EXPECT_FALSE(simDmr_HearsAt(7500)); };
-            const auto answered = [](Personality& pages) {
-                pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-            };
-            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, answered),
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_WantsAnswers),
                        simDmr_Radio(SIM_DMR_DIRECT, isCalled),
                        simDmr_Radio(SIM_DMR_DIRECT, other)});
         }
@@ -749,10 +740,7 @@ TEST(DmrServices, AChannelThatIsChosenDoesNotWaitForAnAnswer) {
             EXPECT_EQ(simPanel_Text(), bySelector ? "DMR repeater / Digital / Zones  Menu"
                                                   : "Simplex / Local / Zones  Menu");
         };
-        const auto answered = [](Personality& pages) {
-            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-        };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves, answered)});
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, leaves, simDmr_WantsAnswers)});
     };
     for (const int request : {TEXT, TEXT_THEN_SPEECH, CHECK, STATUS}) {
         play(request, false);
@@ -859,10 +847,7 @@ TEST(DmrServices, WhoeverCancelsARequestMakesTheNextOneAtOnce) {
             EXPECT_EQ(port.heard().find(ANSWERED), std::string::npos);
             EXPECT_NE(port.ask("d922002", 1500).find(ANSWERED), std::string::npos);
         };
-        const auto answered = [](Personality& pages) {
-            pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-        };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, answered),
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks, simDmr_WantsAnswers),
                    simDmr_Radio(SIM_DMR_DIRECT, [] { sim_RunUntil(6000); })});
     }
 }
@@ -966,10 +951,7 @@ TEST(DmrServices, AreLeftForSpeechAlsoRightBehindSpeechThroughARepeater) {
         sim_RunUntil(14'000);
         EXPECT_EQ(simPanel_Text(), "Not delivered / Cancel  Retry");
     };
-    const auto answered = [](Personality& pages) {
-        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, asksAndTalks, answered)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, asksAndTalks, simDmr_WantsAnswers)});
 }
 
 TEST(DmrServices, ShowTheirOutcomeAlsoWhenTheyFollowSpeechThroughARepeater) {

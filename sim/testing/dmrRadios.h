@@ -40,6 +40,11 @@ inline void simDmr_OnlyAlarms(Personality& pages) {
     pages.set(emergency_openMicrophoneSeconds, 0, 0, 0);
 }
 
+// To the statuses that it sends.
+inline void simDmr_WantsAnswers(Personality& pages) {
+    pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+}
+
 inline void simDmr_Talk(uint32_t fromMs, uint32_t untilMs) {
     sim_RunUntil(fromMs);
     buttons_Talk(true);
