@@ -30,6 +30,13 @@ void hangUp(TrunkedRadio& radio, double atS) {
     radio.send("86");
 }
 
+void driveThroughDeadSpot(double fromS, double untilS) {
+    simDmr_At(fromS);
+    panel_Do("away on");
+    simDmr_At(untilS);
+    panel_Do("away off");
+}
+
 void press(TrunkedRadio& radio, std::string_view keys) {
     for (const uint8_t key : keys) {
         for (const bool released : {false, true}) {
@@ -187,10 +194,7 @@ TEST(DmrSiteCalls, WhoeverAnswersACallerWhoHasHungUpInHisDeadSpotIsFreeAtOnce) {
         simDmr_At(8);
     };
     const auto called = [](TrunkedRadio& radio) {
-        simDmr_At(1.9);
-        panel_Do("away on");
-        simDmr_At(4);
-        panel_Do("away off");
+        driveThroughDeadSpot(1.9, 4);
         EXPECT_EQ(simDmr_WhereAt(6), "5/1 rings");
         radio.send("B202");
         EXPECT_EQ(simDmr_WhereAt(7), ON_CONTROL);
@@ -256,9 +260,7 @@ TEST(DmrSiteCalls, ACallThatWaitsOutlastsAFadeAlsoWhereNobodyAnswersItsRadio) {
                      radio.dial("2000");
                      simDmr_At(2);
                      site.type("answer ignore");
-                     panel_Do("away on");
-                     simDmr_At(2.4);
-                     panel_Do("away off");
+                     driveThroughDeadSpot(2, 2.4);
                      EXPECT_EQ(simDmr_WhereAt(8), "5/1 sets up");
                      site.type("answer accept");
                      EXPECT_TRUE(simDmr_WhereAt(21).ends_with("in a call"));
@@ -271,10 +273,7 @@ TEST(DmrSiteCalls, ACallThatNobodyAnswersRingsForNoLongerAsItsSiteFades) {
     const auto caller = [](TrunkedRadio& radio) {
         radio.dial("2002");
         for (const double fade : {7, 14, 20}) {
-            simDmr_At(fade);
-            panel_Do("away on");
-            simDmr_At(fade + 0.4);
-            panel_Do("away off");
+            driveThroughDeadSpot(fade, fade + 0.4);
         }
         EXPECT_EQ(simDmr_WhereAt(23), ON_CONTROL);
     };
@@ -1082,10 +1081,7 @@ TEST(DmrSiteCalls, ACallerInADeadSpotAtTheTimeLimitStaysInHisGroupsCall) {
     const SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {
         radio.dial("*1*101");
-        simDmr_At(6);
-        panel_Do("away on");
-        simDmr_At(11);
-        panel_Do("away off");
+        driveThroughDeadSpot(6, 11);
         EXPECT_EQ(simDmr_WhereAt(12.5), "5/2 in a call, hears");
         hangUp(radio, 15);
         simDmr_At(17);

@@ -44,6 +44,13 @@ void answerCall(TrunkedRadio& radio) {
     ASSERT_NE(radio.await("c5"), "");
 }
 
+void driveThroughDeadSpot(TrunkedRadio& radio, double fromS, double untilS) {
+    listenUntil(radio, fromS);
+    panel_Do("away on");
+    listenUntil(radio, untilS);
+    panel_Do("away off");
+}
+
 void expectNextCallWorks(TrunkedRadio& radio) {
     radio.heard();
     radio.dial("39");
@@ -651,10 +658,7 @@ TEST(MptCalls, WhoeverWaitsForATelephoneCallAndLosesTheSiteForAMomentWaitsOn) {
                          site.type("call 5906");
                          toldUntil(radio, 1);
                          radio.dial("0123456789012345");
-                         listenUntil(radio, 5);
-                         panel_Do("away on");
-                         listenUntil(radio, 5 + seconds);
-                         panel_Do("away off");
+                         driveThroughDeadSpot(radio, 5, 5 + seconds);
                          EXPECT_EQ(toldUntil(radio, 23), "d4011fa50002 d4011fa50002 c4011fa50000");
                      }});
     }
@@ -680,10 +684,7 @@ TEST(MptCalls, ACallThatNobodyAnswersDoesntRingAnewAsItsCallersSiteFades) {
     const auto caller = [&](TrunkedRadio& radio) {
         radio.dial("41");
         ASSERT_NE(radio.await("d40100c90001"), "");
-        listenUntil(radio, 24.9);
-        panel_Do("away on");
-        listenUntil(radio, 25.6);
-        panel_Do("away off");
+        driveThroughDeadSpot(radio, 24.9, 25.6);
         listenUntil(radio, 32);
         EXPECT_EQ(site.timesPrinted("not in contact"), 1u);
         EXPECT_EQ(site.timesPrinted("< RQS"), 1u);
@@ -864,10 +865,7 @@ TEST(MptCalls, ACallerInADeadSpotAtTheTimeLimitStaysInHisGroupsCall) {
     const SimSite site("mpt");
     const auto caller = [](TrunkedRadio& radio) {
         radio.send("B790");
-        listenUntil(radio, 6);
-        panel_Do("away on");
-        listenUntil(radio, 11);
-        panel_Do("away off");
+        driveThroughDeadSpot(radio, 6, 11);
         listenUntil(radio, 12.5);
         EXPECT_TRUE(panelSays("audio", HEARS_37));
         listenUntil(radio, 16);
