@@ -98,14 +98,25 @@ TEST(DmrSitePosition, ARadioThatIsSwitchedOffTellsItsPlaceBeforeItSignsOff) {
     });
 }
 
+void callGroupFromPlace(TrunkedRadio& radio, uint32_t talksUntilMs) {
+    takePlace(radio);
+    radio.dial("*1*101");
+    simDmr_Talk(9500, talksUntilMs);
+}
+
+PagesChange withPositionInSpeech(uint32_t format) {
+    return [=](Personality& pages) {
+        pages.set(dmrData_positionInHeader, SIM_DMR, 0, 1);
+        pages.set(dmrData_positionParameter, SIM_DMR, 0, format);
+    };
+}
+
 TEST(DmrSitePosition, SpeechCarriesItInEachFormat) {
     for (uint32_t format = 0; format <= 4; format++) {
         SCOPED_TRACE(format);
         const SimSite site("dmr");
         const auto talker = [&](TrunkedRadio& radio) {
-            takePlace(radio);
-            radio.dial("*1*101");
-            simDmr_Talk(9500, 15'000);
+            callGroupFromPlace(radio, 15'000);
             radio.listen(1000);
         };
         const auto listener = [&](TrunkedRadio& radio) {
@@ -115,10 +126,7 @@ TEST(DmrSitePosition, SpeechCarriesItInEachFormat) {
             EXPECT_EQ(records.find(RECORD_OF_PLACE) != std::string::npos, format == 1) << records;
             EXPECT_EQ(records.find("l1A") != std::string::npos, format == 3) << records;
         };
-        sim_TrunkedFleet(SIM_DMR, {talker, listener}, [=](Personality& pages) {
-            pages.set(dmrData_positionInHeader, SIM_DMR, 0, 1);
-            pages.set(dmrData_positionParameter, SIM_DMR, 0, format);
-        });
+        sim_TrunkedFleet(SIM_DMR, {talker, listener}, withPositionInSpeech(format));
         EXPECT_TRUE(site.hasPrinted("2001 talks, position 43.512"));
     }
 }
@@ -171,9 +179,7 @@ TEST(DmrSitePosition, SpeechOnAConventionalChannelTellsThePlaceOfNobodyWhoWasHea
 TEST(DmrSitePosition, SpeechInATrunkedCallTellsThePlaceOfNobodyWhoWasHeardBefore) {
     const SimSite site("dmr");
     const auto caller = [&](TrunkedRadio& radio) {
-        takePlace(radio);
-        radio.dial("*1*101");
-        simDmr_Talk(9500, 11'000);
+        callGroupFromPlace(radio, 11'000);
         radio.listen(6000);
     };
     const auto answerer = [&](TrunkedRadio& radio) {
@@ -193,10 +199,7 @@ TEST(DmrSitePosition, SpeechInATrunkedCallTellsThePlaceOfNobodyWhoWasHeardBefore
         EXPECT_EQ(heard.find("810007d1"), std::string::npos) << heard;
         EXPECT_NE(heard.find("810007d2007706"), std::string::npos) << heard;
     };
-    sim_TrunkedFleet(SIM_DMR, {caller, answerer, listener}, [](Personality& pages) {
-        pages.set(dmrData_positionInHeader, SIM_DMR, 0, 1);
-        pages.set(dmrData_positionParameter, SIM_DMR, 0, 1);
-    });
+    sim_TrunkedFleet(SIM_DMR, {caller, answerer, listener}, withPositionInSpeech(1));
 }
 
 // Another unit's report, as the signalling hands it on.
