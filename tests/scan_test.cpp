@@ -127,6 +127,10 @@ void givePriority(Personality& pages, SceneList list) {
     pages.set(scanList_priority2, list, 0, SCAN_LIST_PRIORITY2_FIXED);
     pages.set(scanList_priorityChannel2, list, 0, REGION_A);
 }
+void givePriorityOnOneFrequency(Personality& pages) {  // to one of two channels
+    givePriority(pages, LIST_WATCH);
+    pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
+}
 
 }  // namespace
 
@@ -246,8 +250,7 @@ TEST(Scan, APriorityChannelTakesTheRadioFromALesserOne) {
 TEST(Scan, GoesToItsPriorityChannelAlsoFromAnotherOneOfThatFrequency) {
     const auto change = [](Personality& pages) {
         constexpr uint16_t OTHER_TONE = 2;
-        givePriority(pages, LIST_WATCH);
-        pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
+        givePriorityOnOneFrequency(pages);
         pages.set(channel_receiveToneKind, SIMPLEX, 0, CHANNEL_RECEIVE_TONE_KIND_CTCSS_TONE);
         pages.set(channel_receiveTone, SIMPLEX, 0, OTHER_TONE);
         pages.set(ctcssTone_tone, OTHER_TONE, 0, 1000);
@@ -263,18 +266,9 @@ TEST(Scan, GoesToItsPriorityChannelAlsoFromAnotherOneOfThatFrequency) {
     });
 }
 
-namespace {
-
-void giveOneFrequencyToAll(Personality& pages) {
-    givePriority(pages, LIST_WATCH);
-    pages.set(channel_receiveHz, SIMPLEX, 0, 449'400'000);
-}
-
-}  // namespace
-
 // Who is heard there may have called on either.
 TEST(Scan, GoesToItsPriorityChannelAlsoFromOneWithoutToneOnThatFrequency) {
-    onRadio(giveOneFrequencyToAll, [] {
+    onRadio(givePriorityOnOneFrequency, [] {
         start(LIST_WATCH);
         scene_Carrier(SIMPLEX);
         heardAfter(1000);
@@ -288,7 +282,7 @@ TEST(Scan, GoesToItsPriorityChannelAlsoFromOneWithoutToneOnThatFrequency) {
 
 // Each look there takes a quarter of a second.
 TEST(Scan, LooksOnceForEachOverWhetherItIsForAPriorityChannelOfThatFrequency) {
-    onRadio(giveOneFrequencyToAll, [] {
+    onRadio(givePriorityOnOneFrequency, [] {
         start(LIST_WATCH);
         scene_Carrier(SIMPLEX);
         heardAfter(1000);
