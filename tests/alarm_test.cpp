@@ -9,7 +9,6 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/keyMessages.h"
-#include "pers/interface/scanMessages.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
@@ -215,12 +214,7 @@ TEST(Alarm, WhoeverCallsForHelpBehindASilentCallOutOfAScanIsHeardWhereThatWas) {
         constexpr uint32_t LOSES_POWER_MS = 35'000;
         if (fleetUser_NowMs() < LOSES_POWER_MS) {
             sim_RunUntil(2000);
-            pers_PostFor(REQUESTER_UI,
-                         ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
-            sim_RunFor(1000);
-            scene_Carrier(WITH_CTCSS, -70, SCENE_TONE);
-            sim_RunFor(3000);
-            scene_Silence(WITH_CTCSS);
+            scene_HearInScan(LIST_WATCH, WITH_CTCSS);
             lie();
             sim_RunFor(25'000);
             EXPECT_TRUE(pers_AreBothFlagsSet());

@@ -88,8 +88,13 @@ void tuneTo(SceneChannel channel) {
     sim_RunFor(300);
     sim_NewErrors();
 }
-void scan(SceneList list) {
-    pers_PostFor(REQUESTER_UI, ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
+void callAsTheScanHearsTheRepeater() {
+    scene_StartScan(LIST_WATCH);
+    sim_RunFor(1000);
+    scene_Carrier(REPEATER);
+    sim_RunFor(1000);
+    EXPECT_EQ(scene_Heard(), "Repeater");
+    ask(EMERGENCY_START);
 }
 void disable(StunKillState state) { osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, state); }
 
@@ -608,12 +613,7 @@ TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneThatOnlyReceivesOrF
             scene_SetMembers(pages, LIST_WATCH, {WITH_CTCSS, REPEATER});
         };
         onRadio(onlyHears, [] {
-            scan(LIST_WATCH);
-            sim_RunFor(1000);
-            scene_Carrier(REPEATER);
-            sim_RunFor(1000);
-            EXPECT_EQ(scene_Heard(), "Repeater");
-            ask(EMERGENCY_START);
+            callAsTheScanHearsTheRepeater();
             EXPECT_EQ(sentIn(15), "Simplex:10 ");
             EXPECT_EQ(told(), "begun cycle ");
         });
@@ -623,12 +623,7 @@ TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneThatOnlyReceivesOrF
 TEST(Emergency, IsCalledOnTheUsersChannelWhereTheScanHearsOneWithNeitherCallNorMicrophone) {
     onRadio(with(Set{emergency_cycles, EMERGENCY_CYCLES_NONE}), [] {
         tuneTo(SELECTIVE);
-        scan(LIST_WATCH);
-        sim_RunFor(1000);
-        scene_Carrier(REPEATER);
-        sim_RunFor(1000);
-        EXPECT_EQ(scene_Heard(), "Repeater");
-        ask(EMERGENCY_START);
+        callAsTheScanHearsTheRepeater();
         sim_RunFor(1500);
         EXPECT_EQ(scene_Transmits(), "Selective");
     });
@@ -638,7 +633,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     onRadio(nullptr, [] {
         SimController port;
         port.ask("g010001", 500);
-        scan(LIST_WATCH);
+        scene_StartScan(LIST_WATCH);
         scene_Carrier(REPEATER);
         sim_RunFor(1000);
         port.heard();
@@ -646,7 +641,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
         EXPECT_EQ(sentIn(23), "Repeater:10 ");
         EXPECT_NE(port.heard().find("p210010002"), std::string::npos) << "it names another channel";
         choose(WITH_DCS);
-        scan(LIST_VOTING);
+        scene_StartScan(LIST_VOTING);
         EXPECT_EQ(sentIn(90), "Repeater:10 Repeater:10 ");
         EXPECT_EQ(persScan_ActiveList(), LIST_WATCH);
         EXPECT_EQ(scene_Heard(), "Repeater");
@@ -654,7 +649,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     onRadio([](Personality& pages) { pages.set(channel_transmitHz, REPEATER, 0, 0); },
             [] {
                 SimController().ask("g010001", 500);
-                scan(LIST_WATCH);
+                scene_StartScan(LIST_WATCH);
                 scene_Carrier(REPEATER);
                 sim_RunFor(1000);
                 ask(EMERGENCY_TOGGLE);
@@ -667,7 +662,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     };
     onRadio(talksAtHome, [] {
         SimController().ask("g010001", 500);
-        scan(LIST_WATCH);
+        scene_StartScan(LIST_WATCH);
         scene_Carrier(REPEATER);
         sim_RunFor(1000);
         ask(EMERGENCY_TOGGLE);
@@ -679,7 +674,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     };
     onRadio(talksWhereItHasChecked, [] {
         SimController().ask("g010001", 500);
-        scan(LIST_WATCH);
+        scene_StartScan(LIST_WATCH);
         scene_Carrier(REPEATER);
         sim_RunFor(1000);
         scene_Silence(REPEATER);
@@ -688,7 +683,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
     });
     onRadio(nullptr, [] {
         SimController().ask("g010001", 500);
-        scan(LIST_WATCH);
+        scene_StartScan(LIST_WATCH);
         ask(EMERGENCY_TOGGLE);
         sim_RunFor(3000);
         ask(EMERGENCY_TOGGLE);
@@ -703,7 +698,7 @@ TEST(Emergency, TakesTheRadioFromAScanAndGivesItBack) {
 
 TEST(Emergency, TakesTheChannelFromATalkKeyThatIsHeld) {
     onRadio(nullptr, [] {
-        scan(LIST_WATCH);
+        scene_StartScan(LIST_WATCH);
         scene_Carrier(REPEATER);
         sim_RunFor(1000);
         panel_Do("line 32 1");
@@ -822,7 +817,7 @@ TEST(Emergency, ItsMicrophoneLeavesTimeForAnswersBehindPttThatWasHeard) {
 TEST(Emergency, GoesOnCallingWhenTheRadioRefusesAnotherChannelOrAScan) {
     const std::function<void()> wishes[] = {
         [] { choose(WITH_DCS); },
-        [] { scan(LIST_SCAN); },
+        [] { scene_StartScan(LIST_SCAN); },
         [] { simPanel_Press("f2"); },
         [] { pers_PostFor(REQUESTER_UI, ScanRequest{.operation = SCAN_REQUEST_END}); },
     };
@@ -1058,7 +1053,7 @@ TEST(Emergency, IsCalledOnceTheToolHasGoneThatTheRadioWasWith) {
             sim_RestartRadio();
             sim_RunFor(4000);
             EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << press;
-            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            ask(EMERGENCY_CANCEL);
             sim_RunFor(4000);
         };
         EXPECT_EQ(sim_Boot(~0u, isBack), SIM_FINISHED);
@@ -1125,9 +1120,9 @@ TEST(Emergency, GoesOnBehindARestartAlsoIfNoCallCanBeMadeWhereItsScanTalks) {
     const auto victim = [=] {
         if (fleetUser_NowMs() < FALLS_MS) {
             sim_RunUntil(2000);
-            scan(LIST_SCAN);
+            scene_StartScan(LIST_SCAN);
             sim_RunUntil(FALLS_MS - 1000);
-            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            ask(EMERGENCY_START);
             sim_RunUntil(FALLS_MS);
             EXPECT_EQ(scene_Transmits(), "Selective");
             panel_Do("cut");
@@ -1154,15 +1149,10 @@ TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
             constexpr uint32_t FALLS_MS = 12'000;
             if (fleetUser_NowMs() < FALLS_MS) {
                 sim_RunUntil(2000);
-                pers_PostFor(REQUESTER_UI,
-                             ScanRequest{.list = list, .operation = SCAN_REQUEST_START});
-                sim_RunFor(1000);
-                scene_Carrier(channel, -70, 885);
-                sim_RunFor(3000);
-                scene_Silence(channel);
+                scene_HearInScan(list, channel);
                 for (const EmergencyRequestCode code :
                      {EMERGENCY_START, EMERGENCY_CANCEL, EMERGENCY_START}) {
-                    pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
+                    ask(code);
                     sim_RunFor(2000);
                 }
                 sim_RunUntil(FALLS_MS);
@@ -1171,7 +1161,7 @@ TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
             }
             sim_RunFor(2000);
             EXPECT_EQ(scene_Transmits(), name);
-            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            ask(EMERGENCY_CANCEL);
             sim_RunFor(3000);
             EXPECT_TRUE(persScan_IsActive());
             EXPECT_EQ(pers_GetUserChannel(), ChannelEntry{REPEATER}) << "behind the scan";
@@ -1190,7 +1180,7 @@ TEST(Emergency, GoesOnBehindARestartWhereItsUserWasAlsoIfTheRadioElseBeginsElsew
         if (fleetUser_NowMs() < FALLS_MS) {
             sim_RunUntil(2000);
             tuneTo(WITH_DCS);
-            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            ask(EMERGENCY_START);
             sim_RunUntil(FALLS_MS);
             panel_Do("cut");
         }
@@ -1206,13 +1196,9 @@ TEST(Emergency, BeginsAsTheRadioRestartsWhereItsUserIsAndNotWhereAScanHasCalledL
     const auto victim = [=] {
         if (fleetUser_NowMs() < PARKS_MS) {
             sim_RunUntil(2000);
-            scan(LIST_WATCH);
-            sim_RunFor(1000);
-            scene_Carrier(WITH_CTCSS, -70, SCENE_TONE);
-            sim_RunFor(3000);
-            scene_Silence(WITH_CTCSS);
+            scene_HearInScan(LIST_WATCH, WITH_CTCSS);
             for (const EmergencyRequestCode code : {EMERGENCY_START, EMERGENCY_CANCEL}) {
-                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
+                ask(code);
                 sim_RunFor(2000);
             }
             tuneTo(WITH_DCS);
@@ -1235,7 +1221,7 @@ TEST(Emergency, GoesOnBehindARestartToWhoeverIsNear) {
             sim_RunUntil(2000);
             pers_Post(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
             sim_RunFor(1000);
-            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            ask(EMERGENCY_START);
             sim_RunUntil(FALLS_MS);
             panel_Do("cut");
         }
@@ -1451,7 +1437,7 @@ TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
         SCOPED_TRACE(scans);
         onRadio(quiet, [scans] {
             SimController().ask(scans ? "g010001" : "g040001", 1000);
-            if (scans) scan(LIST_WATCH);
+            if (scans) scene_StartScan(LIST_WATCH);
             scene_Carrier(MDC1200);
             sim_RunFor(1000);
             scene_Silence(MDC1200);
@@ -1468,7 +1454,7 @@ TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
 
 TEST(Emergency, AmidAScanItMayBeTakenBackBeforeItHasAChannel) {
     onRadio({}, [] {
-        scan(LIST_WATCH);
+        scene_StartScan(LIST_WATCH);
         sim_RunFor(1000);
         sim_NewErrors();
         ask(EMERGENCY_TOGGLE);
@@ -2411,7 +2397,7 @@ void doAnything(SimController& port) {
         case 2:
             return ask(static_cast<EmergencyRequestCode>(chance(5)));
         case 3:
-            return scan(static_cast<SceneList>(chance(3)));
+            return scene_StartScan(static_cast<SceneList>(chance(3)));
         case 4:
         case 5:
             return choose(anyChannel());
@@ -2469,7 +2455,7 @@ void fumble(unsigned seed) {
         EXPECT_FALSE(pers_AreBothFlagsSet());
 
         // The next one gets on air, whatever the radio is just doing.
-        if (chance(2) == 0) scan(static_cast<SceneList>(chance(3)));
+        if (chance(2) == 0) scene_StartScan(static_cast<SceneList>(chance(3)));
         choose(anyChannel());
         buttons_Talk(chance(2) == 0);
         if (chance(2) == 0) sim_RunFor(chance(100));

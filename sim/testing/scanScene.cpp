@@ -11,6 +11,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/earAndMouth.h"
+#include "sim/sim.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -100,6 +101,14 @@ void scene_Carrier(SceneChannel channel, int dbm, uint16_t tone) {
 }
 
 void scene_Silence(SceneChannel channel) { air_Send(carrierOn(channel, AIR_SILENCE)); }
+
+void scene_HearInScan(SceneList list, SceneChannel channel) {
+    scene_StartScan(list);
+    sim_RunFor(1000);
+    scene_Carrier(channel, -70, SCENE_TONE);
+    sim_RunFor(3000);
+    scene_Silence(channel);
+}
 
 std::string scene_Heard() {
     const bool isOpen = audioPage_Text().ends_with("MHz\n");

@@ -24,6 +24,7 @@ uint16_t scene_SetMembers(Personality& pages, SceneList list, const std::vector<
 
 void scene_SetPriority(Personality& pages, SceneList list, uint16_t channel);  // a fixed one
 void scene_StartScan(SceneList list);
+void scene_HearInScan(SceneList list, SceneChannel channel);  // somebody there, who has ended
 
 // Receivers on this record of table channel open for the tone burst that each over begins with.
 void scene_OpenByToneBurst(Personality& pages, uint32_t channel);
