@@ -113,11 +113,16 @@ bool isWhomTheRadioCalls(const CallAddress& unit) {
 }
 
 // Whom the radio has called by his second number answers with his first one.
-bool isForOthers(const ReceivedCallRecord& call) {
-    const CallAddress others = std::exchange(callSess_Current(SESSION_LOCAL)->calledByOthers, {});
+bool isOfOthers(const ReceivedCallRecord& call) {
+    CallAddress& calledByOthers = callSess_Current(SESSION_LOCAL)->calledByOthers;
+    if (!isToItsCaller(call)) {
+        calledByOthers = call.called;
+        return true;
+    }
+    const CallAddress awaited = std::exchange(calledByOthers, {});
     if (isWhomTheRadioCalls(call.called)) return false;
     return !paramDb_ReadField(profile_repliesToSecondAddress, call.profile) ||
-           std::ranges::equal(digitsOf(others), digitsOf(call.called));
+           std::ranges::equal(digitsOf(awaited), digitsOf(call.called));
 }
 
 // A selective call is answered with a call of the called radio to itself. Others may call each
@@ -126,13 +131,9 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
     if (event.subClass != SIGNALLING_ANSWER && event.eventKind != SIGNALLING_OVERHEARD)
         return false;
     if (event.phase == SIGNALLING_MDC1200) return true;
-    if (event.subClass != SIGNALLING_ANSWER) {
-        const bool isReply = isToItsCaller(call);
-        if (!isReply) callSess_Current(SESSION_LOCAL)->calledByOthers = call.called;
-        if (!isReply || isForOthers(call)) {
-            reqTx_OnCallOfOthers();
-            return false;
-        }
+    if (event.subClass != SIGNALLING_ANSWER && isOfOthers(call)) {
+        reqTx_OnCallOfOthers();
+        return false;
     }
     reqTx_OnAnswer({.isStatus = call.serviceWord == SERVICE_WORD_STATUS,
                     .channel = call.channel,
