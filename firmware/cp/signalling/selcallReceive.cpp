@@ -44,6 +44,7 @@ constinit struct {
 
     DecoderState state;
     bool hearsTones;
+    bool isBehindSpeech;  // so they are an identity
     uint64_t toneBeganMs;
     uint8_t lastTone = SELCALL_NO_TONE;
     uint8_t heldTones;
@@ -272,6 +273,7 @@ void selcall_OnTone(uint8_t code) {
     self.state = DECODER_IN_BLOCK;
     self.toneBeganMs = osClock_Milliseconds();
     if (!std::exchange(self.hearsTones, true)) {
+        self.isBehindSpeech = chanStat_IsBusy() && chanStat_BusyForMs() >= LEAD_IN_MS;
         selcall_Hooks()->gate();
         selcall_Hooks()->signal(true);
     }
@@ -387,6 +389,8 @@ bool selcall_IsReceiving() {
     if (selcall_Hooks() && mayBegin) return true;
     return self.hearsTones && osClock_Milliseconds() - self.toneBeganMs < LONGEST_TONE_MS;
 }
+
+bool selcall_HearsEndOfOver() { return self.hearsTones && self.isBehindSpeech; }
 
 void selcall_OnToneEvent(uint16_t tone) {
     if (selcall_Hooks() && self.state != DECODER_ABORTED) selcall_OnTone(tone);

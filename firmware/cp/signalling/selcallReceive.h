@@ -13,7 +13,8 @@ void selcall_StartReception(RadioChannel channel, uint16_t calls);
 void selcall_StopReception();
 void selcall_LoadPattern(std::span<const uint8_t> entries);  // SelcallEntry
 
-bool selcall_IsReceiving();  // tones that may be a call, or a carrier that is about to send some
+bool selcall_IsReceiving();     // tones that may be a call, or a carrier that is about to send some
+bool selcall_HearsEndOfOver();  // the talker's identity
 void selcall_OnToneEvent(uint16_t tone);
 void selcall_OnToneGap();
 bool selcallReceive_HandleMessage(const TaskMessageBody& body);

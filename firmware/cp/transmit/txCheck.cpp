@@ -9,6 +9,7 @@
 #include "cp/scan/convScan.h"
 #include "cp/signalling/convData.h"
 #include "cp/signalling/mdc1200.h"
+#include "cp/signalling/selcallReceive.h"
 #include "cp/signalling/toneBurst.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
@@ -25,7 +26,8 @@ constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
 constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts what it has sent
-constexpr uint32_t LEAST_WAIT_MS = 500;         // where there is a packet
+constexpr uint32_t LONGEST_IDENTITY_MS = 2000, USUAL_IDENTITY_MS = 1200;
+constexpr uint32_t LEAST_WAIT_MS = 500;  // where there is a packet
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
 
@@ -51,7 +53,9 @@ constinit struct {
 
     bool checking;
     bool awaitsPacket;
+    bool awaitsIdentity;  // in tones
     uint64_t askedMs;
+    uint64_t turnMs;  // when it may begin behind that; 0: that isn't over
     uint32_t waitedMs;
     VetoQuestion question;
     SoftTimer* checkTimer;
@@ -288,12 +292,13 @@ bool mayBePosition() {
     const uint16_t profile = dbGet_ProfileOfEntry(radioSvc_QueryProviderValue16());
     return chanStat_BusyForMs() < LONGEST_LEAD_IN_MS && dbGet_LocationParameter(profile) != 0;
 }
-// PTT waits for the end of somebody's position or status: its user would have to press again.
+// PTT waits for the end of somebody's position, status or identity: its user would have to press
+// again.
 bool isAmidPacket(const VetoQuestion& question) {
     const bool isOfKey = question.txKind < TX_KIND_DATA;  // each of the three has its own kind
     if (question.atOnce || !isOfKey) return false;
     if (convSig_Mode() == SIGNALLING_MODE_DMR) return chanMode_DigitalOps()->isSoonFree();
-    return convData_IsReceiving() || mayBePosition();
+    return convData_IsReceiving() || selcall_HearsEndOfOver() || mayBePosition();
 }
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
@@ -310,11 +315,17 @@ void answerWaiting(VetoAnswer answer) {
 }
 
 // Several may have waited for the end of the same packet. They begin in the order in which they
-// have pressed PTT, and the second hears the first.
+// have pressed PTT, and the second hears the first. Tones take so long that all would have waited
+// enough: there they begin half as far apart as they have pressed.
 bool isTooSoon() {
-    const uint64_t waitedMs = osClock_Milliseconds() - self.askedMs;
-    if (!self.awaitsPacket || waitedMs >= LEAST_WAIT_MS) return false;
-    osTimer_Start(self.checkTimer, static_cast<uint32_t>(LEAST_WAIT_MS - waitedMs));
+    if (!self.awaitsPacket) return false;
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (self.turnMs == 0) {
+        self.turnMs = self.awaitsIdentity ? (nowMs + self.askedMs + USUAL_IDENTITY_MS) / 2
+                                          : self.askedMs + LEAST_WAIT_MS;
+    }
+    if (nowMs >= self.turnMs) return false;
+    osTimer_Start(self.checkTimer, static_cast<uint32_t>(self.turnMs - nowMs));
     return true;
 }
 
@@ -343,8 +354,11 @@ void wait(const VetoQuestion& question) {
         digital->setDecidedHook(checkAgain);
     }
     self.awaitsPacket = isAmidPacket(question);
+    self.awaitsIdentity = selcall_HearsEndOfOver();
     self.askedMs = osClock_Milliseconds();
+    self.turnMs = 0;
     osTimer_Start(self.checkTimer, waitsForFreeChannel(question) ? LONGEST_REPEATED_MS
+                                   : self.awaitsIdentity         ? LONGEST_IDENTITY_MS
                                    : self.awaitsPacket           ? LONGEST_PACKET_MS
                                                                  : LONGEST_CHECK_MS);
 }
