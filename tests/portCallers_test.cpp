@@ -11,6 +11,7 @@
 #include "platform/osVersion.h"
 #include "settings/links.h"
 #include "settings/ports.h"
+#include "settings/radio.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
@@ -82,6 +83,29 @@ TEST(PortCallers, AControllerThatHasGoneLeavesTheRadioAsStrongAsItWas) {
         sim_RunFor(500);
         EXPECT_EQ(rfBlock_OnAir().powerMw, 1000u);
     });
+}
+
+TEST(PortCallers, AControllerMaySendAnyNumberOfCommandsAtOnce) {
+    constexpr struct {
+        bool isTrunked;
+        const char* command;
+    } cases[] = {{false, "d01"}, {true, "v0020"}};  // a call, keys
+    for (const auto& [isTrunked, command] : cases) {
+        SCOPED_TRACE(command);
+        Personality pages = pages_Default();
+        pages.set(radio_startsTrunked, 0, 0, isTrunked);
+        withPort(pages, ports_commandPort, [command] {
+            SimCaller caller(PORT);
+            const std::string frame = simController_Frame(command);
+            std::string frames;
+            while (frames.size() < 11'000) frames += frame;
+            caller.say(frames);
+            sim_RunFor(3000);
+            caller.heard.clear();
+            caller.say(simController_Frame("q0"));
+            EXPECT_EQ(caller.heard, ".m0862103.069B\r.");
+        });
+    }
 }
 
 // It would be acknowledged, though a full call log has turned it away.

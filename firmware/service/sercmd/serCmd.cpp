@@ -36,6 +36,7 @@ constexpr size_t DIGITS = 2;                   // of a length and of a checksum
 constexpr size_t FRAME = 1 + DIGITS + DIGITS;  // beside the payload
 constexpr size_t LONGEST_PAYLOAD = 255;
 constexpr uint16_t PAYLOAD_GOES_ON_MS = 1000;
+constexpr uint16_t MOST_PENDING = 30;  // messages, of all tasks
 
 constinit struct {
     SerCmdLink* link;
@@ -172,7 +173,14 @@ void discard(const SerCmdLink& link) {
     serCmd_AwaitBytes(1, QUIET_MS);
 }
 
-// A line at a time: what it has asked for is under way before the next one is read.
+uintptr_t awaitMore(uintptr_t) {
+    if (!self.link) return 0;
+    serCmd_AwaitBytes(1, awaitsPayload(*self.link) ? PAYLOAD_GOES_ON_MS : 0);
+    return 0;
+}
+
+// A line at a time: what it has asked for is under way before the next one is read. A network may
+// bring lines faster than the display can follow, which then has its turn.
 void serCmd_Receive() {
     if (!self.link || !periph_ChannelOwner(SERIAL_OWNER_SERIAL_COMMANDS, self.link->channel))
         return;
@@ -185,7 +193,11 @@ void serCmd_Receive() {
         takeByte(link, byte);
         if (link.length == 0 && (byte == END || byte == RESTART)) break;
     }
-    serCmd_AwaitBytes(1, awaitsPayload(link) ? PAYLOAD_GOES_ON_MS : 0);
+    if (osTask_PendingTotal() > MOST_PENDING) {
+        osTask_RunWhenIdle(awaitMore, 0);
+    } else {
+        awaitMore(0);
+    }
 }
 void serCmd_RxNotify(uintptr_t) { osMsg_Call<serCmd_Receive>(TASK_ID_PERS); }
 
