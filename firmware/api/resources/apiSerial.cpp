@@ -7,6 +7,7 @@
 #include "data/sockDev.h"
 #include "hal/serial/serialBridge.h"
 #include "hal/serial/serialChannels.h"
+#include "pers/interface/modeMessages.h"
 
 namespace {
 
@@ -170,12 +171,15 @@ constexpr ApiResource resources[] = {
 
 void keepList(SerialPortList list) { self.list = list; }
 
-void start() {
+// Only now have the radio's own functions taken the ports that the settings give them.
+void onModeEntered(const ModeEntered&) {
     // Called by the network task too.
     periph_SetPortListener(
         [](const SerialPortList& list) { osMsg_Call<keepList>(TASK_ID_PERS, list); });
 }
 
+constexpr MsgRow notices[] = {on<ModeEntered::ID, onModeEntered>};
+
 }  // namespace
 
-constexpr ApiFamily api_Ports = {.resources = resources, .start = start};
+constexpr ApiFamily api_Ports = {.resources = resources, .notices = notices};

@@ -61,6 +61,20 @@ TEST(ApiSerial, SetsPortsUpAndJoinsThemWithTheirSockets) {
     EXPECT_EQ(end, SIM_FINISHED);
 }
 
+TEST(ApiSerial, APortOfTheRadiosOwnIsRefusedFromItsStartOn) {
+    sim_MakeRadio(pages_Default());
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        SimClient client;
+        EXPECT_EQ(client.put("serial/v0?port=ACC",
+                             sim_Encoded(api_SerialPortSettings{true, 9600, true, 1})),
+                  "4.04 port not available");
+        sim_RunFor(3000);
+        EXPECT_TRUE(periph_ChannelOwner(SERIAL_OWNER_SERIAL_COMMANDS, 0));
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
+}
+
 TEST(ApiSerial, APortThatBluetoothTakesAtThatMomentIsRefused) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         static SimClient client;

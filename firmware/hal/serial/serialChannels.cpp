@@ -98,7 +98,6 @@ SerialPortList periph_BuildPortList() {
     SerialPortList list;
     uint32_t takenIds = 0;
     for (uint32_t uart = 0; uart < UART_CHANNELS; uart++) {
-        list.slots[uart] = {.channel = SERIAL_CHANNEL_NONE};
         if (!isJoinedFromOutside(uart)) continue;
         const SerialChannelEntry& entry = entryOf(uart);
         list.slots[uart] = {entry.owner, entry.peer, socketSettingsOf(entry.peer).port};

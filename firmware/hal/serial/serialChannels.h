@@ -80,7 +80,7 @@ uint32_t periph_MapOwnerToType(uint32_t channel);
 struct SerialPortList {  // which ports a program outside has or may have, and their sockets
     struct {
         uint32_t portId;
-        uint32_t channel;  // SERIAL_CHANNEL_NONE: the slot is empty
+        uint32_t channel = SERIAL_CHANNEL_NONE;  // the slot is empty
         uint16_t value;
     } slots[3];
 };
