@@ -21,11 +21,13 @@
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -162,6 +164,19 @@ TEST(Lines, OneOfTwoSwitchesThatIsLetGoLeavesTheOtherOneItsEffect) {
             EXPECT_TRUE(transmits());
         }));
     }
+}
+
+TEST(Lines, WhoPassesFromOneTalkKeyToAnotherIsHeardAtOnceWhenHeCallsForHelp) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    wireSpare(pages, INPUT_FN_TALK_2);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        hold(TALK, true, 1000);
+        hold(SPARE, true);
+        hold(TALK, false, 1000);
+        hold(EMERGENCY, true, 2500);
+        EXPECT_TRUE(sim_TransmitsWithin(300));
+    }));
 }
 
 TEST(Lines, OneThatIsLetGoInADisabledRadioEndsWhatItHasBegun) {

@@ -597,14 +597,15 @@ bool linkSlot_TalksBehindCall() {
 }
 
 void linkSlot_EndOpenSlots(KeyEnd reason) {
-    bool hadCall = false;
+    bool wasOnAir = false;
     for (Key& key : self.keys) {
         if (key.state != KEY_TRANSMITS) continue;
         key.state = KEY_IDLE;
         tellEnd(key, reason);
-        hadCall |= key.hasCalled;
+        wasOnAir = true;
     }
-    if (hadCall) pers_RaiseIndication(INDICATION_KEY_CALL_OVER);
+    // Also if the key that has called is no longer the one that talks.
+    if (wasOnAir) pers_RaiseIndication(INDICATION_KEY_CALL_OVER);
 }
 
 void linkSlot_ApplyChannelRestrictions(uint16_t profile) {
