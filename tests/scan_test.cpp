@@ -610,6 +610,26 @@ TEST(Vote, RunsWithinAScanAsLongAsSomebodyIsThere) {
     });
 }
 
+// Where the scan has noticed him another repeater may have been the best one.
+TEST(Vote, WithinAScanIsAnsweredWhereHeWasHeardLastAlsoOnceTheScanHasGoneOn) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+        pages.set(scanList_holdSeconds, LIST_VOTING, 0, 1);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        scene_Carrier(REGION_A, -80);
+        EXPECT_EQ(heardAfter(600), "Region A");
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(2000), "Region C");
+        scene_Silence(REGION_A);
+        scene_Silence(REGION_C);
+        sim_RunFor(4000);
+        EXPECT_TRUE(isSearching());
+        EXPECT_EQ(talk(), "Region C");
+    });
+}
+
 TEST(Vote, WithinAScanWaitsForTheReply) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});

@@ -361,7 +361,8 @@ bool endLook(const ScanEntryRef& present) {
 void onVoteOver(bool byRequest) {
     if (byRequest) return convScan_PostEvent(SCAN_EV_END);
     self.use = USED_AFTER_VOTE;
-    if (scanStep_HasStood()) self.lastActive = self.current;
+    const ScanEntryRef voted = convScanList_Find(scanStep_LastStood());
+    if (voted.exists()) self.lastActive = voted;
     convScan_PostEvent(SCAN_EV_RESUME);
 }
 
@@ -460,7 +461,8 @@ void standOnChannel() {
     convScan_ResumeTimerEvaluate();
     endLook(self.current);
     const bool votes = votesHere();
-    if (!votes) self.lastActive = self.current;
+    // Behind a vote it is where that stood last.
+    if (!votes && self.use != USED_AFTER_VOTE) self.lastActive = self.current;
     updateLanding(!votes);
     if (self.use == USED_AFTER_VOTE) {
         self.use = USED_BY_SCAN;

@@ -53,7 +53,7 @@ constinit struct {
     State state;
     uint16_t current;
     bool onChannel;
-    bool hasStood;
+    ChannelEntry lastStood;
     uint16_t pending;
     uint16_t selected;
     bool qualifies;  // else any channel will do: somebody wants to talk
@@ -143,7 +143,8 @@ void stand() {
         chanMode_Get() != CHANNEL_MODE_DIGITAL || chanStat_BusyBySource() == BUSY_BUSY;
     osMsg_Send(TASK_ID_PERS,
                ScanStands{.channel = scanVote_Entry(self.current).channel, .value = isThere});
-    self.onChannel = self.hasStood = true;
+    self.onChannel = true;
+    self.lastStood = scanVote_Entry(self.current).channel;
     if (!scanHold_CheckHold()) scanHold_TryResume();
     scanStep_KeepQuiet(false);
     scanTrace_Stands(self.current);
@@ -241,7 +242,8 @@ constexpr VoteTransition<State> transitions[] = {
 void scanStep_Create(ChannelEntry talksOn) {
     const uint16_t first = scanWalk_Restart(), place = scanVote_FindChannel(talksOn);
     self.current = place == VOTE_NO_PLACE ? first : place;
-    self.onChannel = self.hasStood = false;
+    self.onChannel = false;
+    self.lastStood = SCAN_NO_CHANNEL;
     self.pending = self.selected = VOTE_NO_PLACE;
     scanStep_Enter(CREATED);
 }
@@ -269,7 +271,7 @@ void scanStep_OnTimer() {
 
 uint16_t scanStep_Current() { return self.current; }
 bool scanStep_OnChannel() { return self.onChannel; }
-bool scanStep_HasStood() { return self.hasStood; }
+ChannelEntry scanStep_LastStood() { return self.lastStood; }
 void scanStep_SetCurrent(uint16_t place) {
     self.current = place;
     osMsg_Send(TASK_ID_PERS, VoteChannel{.channel = scanVote_Entry(place).channel});

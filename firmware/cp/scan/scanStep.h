@@ -10,7 +10,7 @@ void scanStep_OnTimer();
 
 uint16_t scanStep_Current();
 bool scanStep_OnChannel();
-bool scanStep_HasStood();  // on one of its channels, since the vote began
+ChannelEntry scanStep_LastStood();  // where, since the vote began
 void scanStep_SetCurrent(uint16_t place);
 void scanStep_SetPending(uint16_t place);  // the next one to be tried
 void scanStep_Select(uint16_t place);      // PERS wants it; VOTE_NO_PLACE: any
