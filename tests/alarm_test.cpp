@@ -390,6 +390,26 @@ TEST(Alarm, IsSwitchedByUserAndChannel) {
     }));
 }
 
+// The zone may itself take the radio from such a channel to another one.
+TEST(Alarm, IsSwitchedByAZoneAlsoOnAChannelWithoutEmergency) {
+    Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);
+    pages.set(channel_profile, 2, 0, 0);
+    pages.set(profile_emergencyAllowed, 0, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController port;
+        overhear();
+        for (const bool isOn : {true, false}) {
+            port.ask("g2");
+            pers_Post(AlarmEnable{.enabled = isOn, .code = ALARM_SWITCHED_BY_ZONE});
+            port.ask("g1");
+            lie();
+            EXPECT_EQ(after(12'000).ends_with("warning "), isOn);
+            stand();
+            sim_RunFor(1000);
+        }
+    }));
+}
+
 TEST(Alarm, WhoeverHasSwitchedItOffMayLieDown) {
     const Personality pages = watching(MAN_DOWN_MACHINES_TILT, MAN_DOWN_FEATURE_SWITCHABLE);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {

@@ -305,7 +305,8 @@ void onEnableRequest(bool isWanted, uint32_t code) {
         if (code == ALARM_SWITCHED_BY_USER) answer(ALARM_IS_FIXED, code);
         return;
     }
-    if (self.feature != MAN_DOWN_FEATURE_OFF && !isAllowed())
+    // A zone says it once, and holds for the channels to come, too.
+    if (self.feature != MAN_DOWN_FEATURE_OFF && !isAllowed() && code != ALARM_SWITCHED_BY_ZONE)
         return answer(ALARM_IS_NOT_FOR_CHANNEL, code);
     const bool isBusy = self.isInEmergency || self.published == ALARM_SUSPENDED;
     self.hasWish = isWanted != self.isEnabled && code == ALARM_SWITCHED_BY_ZONE &&
