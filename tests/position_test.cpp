@@ -27,11 +27,14 @@
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/links.h"
+#include "settings/ports.h"
 #include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
+#include "settings/trunkOptions.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
@@ -50,6 +53,7 @@ uint32_t recordOf(const Personality& pages, const char* table, const std::string
                                  records.begin());
 }
 
+void startOnDmr(Personality& pages) { pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT); }
 void allowLocations(Personality& pages, uint32_t key = 1) {
     pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
     pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
@@ -191,6 +195,11 @@ TEST(Position, ARefusedReportEndsNoOtherService) {
     })});
 }
 
+std::string tellSentence(SimController& port, const char* text) {
+    const std::string sentence = gnssChip_Sentence(text);
+    return port.ask("w0800" + sentence.substr(0, sentence.find('\r')));
+}
+
 TEST(Position, ComesFromTheControllerWhereTheRadioHasNoReceiver) {
     Personality pages = pages_Default();
     pages.set(gps_on, 0, 0, 0);
@@ -200,17 +209,53 @@ TEST(Position, ComesFromTheControllerWhereTheRadioHasNoReceiver) {
         sim_RunUntil(5000);
         port.ask("f061");
         EXPECT_EQ(client.get("location/v0"), "5.03 No GPS fix");
-        const auto tell = [&](const char* text) {
-            const std::string sentence = gnssChip_Sentence(text);
-            return port.ask("w0800" + sentence.substr(0, sentence.find('\r')));
-        };
-        EXPECT_EQ(tell("GPRMC,120000,A,0130.0,S,00200.0,W,0,0,010125,,"), "");
-        EXPECT_EQ(tell("GPGGA,120000,0130.0,S,00200.0,W,1,08,1.0,25.5,M,,M,,"), "");
+        EXPECT_EQ(tellSentence(port, "GPRMC,120000,A,0130.0,S,00200.0,W,0,0,010125,,"), "");
+        EXPECT_EQ(tellSentence(port, "GPGGA,120000,0130.0,S,00200.0,W,1,08,1.0,25.5,M,,M,,"), "");
         const auto info = sim_Decoded<api_LocationInfo>(client.get("location/v0"));
         EXPECT_EQ(std::tuple(info.lat, info.lon, info.altitude), std::tuple(-1.5, -2.0, 25.5f));
         EXPECT_EQ(port.ask("w0801"), "");
         EXPECT_EQ(client.get("location/v0"), "5.03 No GPS fix");
     }));
+}
+
+// Until then the radio had none to report on its channel or at its site.
+TEST(Position, IsToldFromWhenTheControllerBringsIt) {
+    constexpr uint32_t BRINGS_MS = 8000, ENDS_MS = 24'000;
+    const auto isBrought = [] {
+        ScriptedRadio port;
+        sim_RunUntil(BRINGS_MS);
+        port.ask("f061");
+        while (osClock_Milliseconds() < ENDS_MS) {
+            tellSentence(port, "GPRMC,120000,A,0130.0,S,00200.0,W,0,0,010125,,");
+            sim_RunFor(1000);
+        }
+    };
+    const auto hears = [] {
+        ScriptedRadio start;
+        LocationPort port;
+        sim_RunUntil(ENDS_MS);
+        EXPECT_NE(port.heard().find("w0700002001"), std::string::npos);
+    };
+    const auto reports = [](Personality& pages) {
+        pages.set(gps_on, 0, 0, 0);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    };
+    const auto reportsOnDmr = [&](Personality& pages) {
+        reports(pages);
+        startOnDmr(pages);
+        allowLocations(pages);
+    };
+    sim_Fleet({{isBrought, reportsOnDmr}, {hears, reportsOnDmr}});
+
+    const SimSite site("dmr");
+    sim_Fleet({{isBrought, [&](Personality& pages) {
+                    reports(pages);
+                    sim_PutIntoSystem(pages, SIM_DMR);
+                    pages.set(ports_map27On, 0, 0, 0);
+                    pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
+                    pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+                }}});
+    EXPECT_TRUE(site.hasPrinted("position 1.50000 S 2.00000 W")) << site.printed();
 }
 
 TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
@@ -245,8 +290,6 @@ TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
     };
     sim_Fleet({tracking(callsForHelp, reports), tracking(listener)});
 }
-
-void startOnDmr(Personality& pages) { pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT); }
 
 std::function<void(Personality&)> reportsOnDmr(uint32_t everySeconds) {
     return [everySeconds](Personality& pages) {

@@ -58,6 +58,7 @@ constinit struct {
     } telephone;
     struct {
         std::optional<uint8_t> key;  // of the triggers, while it is bound
+        uint16_t profile;
         std::optional<DataSendBlock> pending;
         uint8_t underWay;  // questions, answers and reports; the channel takes one at a time
     } location;
@@ -305,6 +306,7 @@ void linkCall_ClearActive() { self.telephone.active = false; }
 void linkCall_ResetFlags() { self.telephone.accepted = false; }
 
 void locBearer_OnProfile(uint16_t profile) {
+    self.location.profile = profile;
     // Without a receiver the radio reports nothing, but it asks others and hears of them.
     const uint32_t triggers =
         gps_IsEnabled() ? paramDb_ReadField(profile_locationParameter, profile) : 0;
@@ -325,4 +327,8 @@ void locBearer_Stop() {
     dmrConv_SetRawDataReceiver(nullptr);
     locProto_SetReportHandler(nullptr);
     sysman_SerialReports().postDataProvider({});
+}
+
+void locBearer_OnReceiver() {
+    if (self.location.key) locBearer_OnProfile(self.location.profile);
 }

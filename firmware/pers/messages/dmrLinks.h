@@ -19,3 +19,4 @@ void linkCall_ResetFlags();
 
 void locBearer_OnProfile(uint16_t profile);
 void locBearer_Stop();
+void locBearer_OnReceiver();  // positions come from outside from now on

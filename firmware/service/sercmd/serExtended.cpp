@@ -7,11 +7,13 @@
 
 #include "bluetooth/devices/btTest.h"
 #include "cp/task/cpMessages.h"
+#include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
 #include "gps/receiver/gpsFix.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/serviceMessages.h"
+#include "pers/messages/dmrLinks.h"
 #include "pers/records/radioStatus.h"
 #include "pers/talk/modemLog.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -19,6 +21,7 @@
 #include "rf/receiver/rxTiming.h"
 #include "service/sercmd/serCalls.h"
 #include "service/sercmd/serEvents.h"
+#include "trunking/reports/alarmReport.h"
 #include "ui/engine/uiKeys.h"
 
 namespace {
@@ -240,6 +243,16 @@ SentenceKind kindOfSentence(std::string_view sentence) {
     return sentence.starts_with("$GPGSA") ? SENTENCE_GSA : SENTENCE_NONE;
 }
 
+// The radio has come to its channel or site as one that has no position to report.
+void reportFromNowOn(const SerCmdLink& link) {
+    if (link.normalOperation) {
+        locBearer_OnReceiver();
+    } else {
+        alarmRpt_OnReceiver();
+    }
+    radioSvc_BroadcastEvent(RADIO_EVENT_NEW_CHANNEL);
+}
+
 SerResult serCmd_ExtPosition(const Request& request) {
     enum : uint32_t { SENTENCE, FORGET };
     if (request.operation == FORGET) {
@@ -252,6 +265,7 @@ SerResult serCmd_ExtPosition(const Request& request) {
         gps_StartFromSettings();
         gps_SetExternalEnable();
         self.takesSentences = true;
+        reportFromNowOn(request.link);
     }
     const SentenceKind sentenceKind = kindOfSentence(request.data);
     if (sentenceKind == SENTENCE_NONE) return SER_BAD_VALUE;

@@ -418,6 +418,10 @@ void alarmRpt_Stop() {
     emerg_SetObserver(nullptr);
 }
 
+void alarmRpt_OnReceiver() {
+    if (self.alarmClient) alarmRpt_Start();
+}
+
 void cpTrigger_Start() {
     baseLib_TimeoutCancel(&self.inputTimer);
     self.inputs = self.reportedInputs = 0;

@@ -5,6 +5,7 @@
 
 void alarmRpt_Start();
 void alarmRpt_Stop();
+void alarmRpt_OnReceiver();  // positions come from outside from now on
 void cpTrigger_Start();
 void cpTrigger_Stop();
 
