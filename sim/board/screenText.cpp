@@ -97,7 +97,8 @@ struct Run : Place {  // characters side by side, with single blanks between the
 
 bool isLetterOrDigit(char32_t code) {
     if (code < 0x80) return isalnum(static_cast<int>(code));
-    return code >= 0xC0 && code != U'×' && code != U'÷' && code != EMPTY_SQUARE;
+    return code >= 0xC0 && code < 0x2000 &&
+           std::u32string_view(U"×÷ˆˇ˘˙˛˜˝").find(code) == std::u32string_view::npos;
 }
 
 // Follows the cells from one place to the right edge.

@@ -9,6 +9,7 @@
 #include "hal/controls/backlight.h"
 #include "pers/interface/controllerMessages.h"
 #include "personality/pages.h"
+#include "platform/BaseLibrary/codePages.h"
 #include "platform/osHeap.h"
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
@@ -18,6 +19,7 @@
 #include "ui/window/displayProfile.h"
 #include "ui/window/draw.h"
 #include "ui/window/drawLink.h"
+#include "ui/window/fonts.h"
 #include "ui/window/monoGc.h"
 #include "ui/window/surface.h"
 
@@ -307,6 +309,16 @@ TEST_F(Windows, ACaptureTakesTwentyTextsAndTheLinkAllThatIsDrawn) {
     draw_EndGlyphBatch();
     EXPECT_EQ(sent, "2far@11 7@12 20 glyphs ");
     EXPECT_EQ(text(), "");
+}
+
+TEST(Fonts, HaveEachCharacterOfTheCodePages) {
+    for (const auto& page : codePages) {
+        for (const char16_t character : page) {
+            if (character <= CODE_PAGE_START) continue;
+            EXPECT_TRUE(std::ranges::binary_search(font_Codes(), character))
+                << static_cast<unsigned>(character);
+        }
+    }
 }
 
 TEST(MonoBitmap, ChangesThePixelsOfAShapeAndNoOthers) {
