@@ -16,6 +16,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
 
@@ -136,6 +137,21 @@ TEST(Applications, TalkToTheChosenGroupWhateverTheUserLooksAt) {
             EXPECT_EQ(app.session(), "200 out dmr-unit:2001 > dmr-group:101");
         },
         onDmr());
+}
+
+// Else they would wait for a call or for speech that never begins.
+TEST(Applications, HearThatTheRadioStillStarts) {
+    sim_MakeRadio(pages_Default());
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_StartRadio();
+        SimApplication app;
+        for (const char* path : {INTENT, EMERGENCY}) EXPECT_EQ(app.put(path), "5.03 Radio starts");
+        sim_RunFor(1000);
+        EXPECT_EQ(app.put(INTENT), "2.01");
+        sim_RunFor(500);
+        EXPECT_EQ(app.talkState(), "talking");
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
 }
 
 TEST(Applications, AKeyThatNobodyReleasesEndsWithTheChannelsTimeOut) {

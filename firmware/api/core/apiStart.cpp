@@ -29,6 +29,7 @@
 #include "cp/task/stunKill.h"
 #include "data/ipInterface.h"
 #include "data/sock.h"
+#include "pers/core/everyMode.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
@@ -95,10 +96,12 @@ void wakeEngine(uint64_t ms) {
     }
 }
 
-// Stunned, the radio calls nobody for an application; killed, it tells it nothing either.
+// Stunned, the radio calls nobody for an application; killed, it tells it nothing either. While it
+// starts, a call would be lost.
 ApiResult refuseWhenDisabled(const ApiQuery& query) {
     const CoapCode method = query.request.code;
     const bool calls = query.resource.calls && (method == COAP_PUT || method == COAP_POST);
+    if (calls && !sysman_HasEnteredMode()) return api_Refuse(COAP_UNAVAILABLE, "Radio starts");
     if (!(calls ? radioSvc_IsStunnedOrKilled() : radioSvc_IsKilled())) return API_DONE;
     return api_Refuse(COAP_UNAVAILABLE, "Radio is disabled");
 }

@@ -317,6 +317,7 @@ void sysman_LoadReportFlag() {
 }
 bool sysman_IsReportPending() { return self.reportPending; }
 void sysman_MarkModeEntered() { self.modeEntered = true; }
+bool sysman_HasEnteredMode() { return self.modeEntered; }
 
 void sysman_SendCpSetting(AudioSource source, bool on) {
     osMsg_Send(TASK_ID_CP, AudioInhibit{.source = source, .on = on});

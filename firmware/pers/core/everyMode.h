@@ -15,6 +15,7 @@ bool sysman_IsInEmergency();  // on whichever system
 // know of it.
 EmergencyRequestCode sysman_EmergencyWanted();
 void sysman_MarkModeEntered();  // from now on the first report moves the radio to its start channel
+bool sysman_HasEnteredMode();
 
 void sysman_SendCpSetting(AudioSource source, bool on);  // silences a source of audio, or not
 void sysman_SendUnitNotice(Requester requester, UnitNotice notice);
