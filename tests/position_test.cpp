@@ -272,6 +272,20 @@ TEST(Position, IsReportedByTheClockAlsoAfterASlowReport) {
                })});
 }
 
+TEST(Position, IsToldByEachOfTwoWhoseClocksAgree) {
+    constexpr uint32_t ENDS_MS = 70'000;
+    const auto periodic = [](Personality& pages) {
+        pages.set(gps_period, 0, 0, 2);  // 10 s
+        pages.set(gps_reports, 0, 0, 100);
+    };
+    const auto drives = [](ScriptedRadio&) { sim_RunUntil(ENDS_MS); };
+    const auto listener = [](ScriptedRadio& port) {
+        const std::string reports = reportsIn(writtenUntil(port, ENDS_MS));
+        for (const char* unit : {" 2001 ", " 2002 "}) EXPECT_GT(simDmr_Count(reports, unit), 2u);
+    };
+    sim_Fleet({tracking(drives, periodic), tracking(drives, periodic), tracking(listener)}, 1);
+}
+
 TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {
     const auto reports = [](Personality& pages) {
         pages.set(profile_emergencyAllowed, recordOf(pages, "profile", "Tracked"), 0, 1);
@@ -680,7 +694,7 @@ TEST(Position, AlongWithSpeechKeepsNobodyOnTheAirWhoHasLetGoOfPtt) {
 
 // The report's channel is given back when the radio no longer transmits.
 TEST(Position, WhoTalksAmidTheRadiosOwnReportLeavesTheAirWhenHeLetsGoOfPtt) {
-    constexpr uint32_t REPORTS_MS = 12'700, ENDS_MS = 16'000, SENT_MS = 2500;
+    constexpr uint32_t REPORTS_MS = 13'300, ENDS_MS = 16'000, SENT_MS = 2500;
     enum Place : uint32_t { BEFORE, BEHIND };
     const auto talks = [](ScriptedRadio&) {
         sim_RunUntil(REPORTS_MS);

@@ -28,6 +28,7 @@ namespace {
 constexpr int ERROR_NO_ADDRESS = 3, ERROR_UNKNOWN_SUBJECT = 4;
 constexpr size_t ADDRESS_SIZE = 8;
 constexpr uint32_t SCREEN_PERIOD_MS = 1000;
+constexpr uint32_t SOONEST_RETRY_MS = 2000, RETRIES_APART_MS = 10'000, PERIODS_APART_MS = 500;
 
 using Address = BoundedList<char, ADDRESS_SIZE>;
 
@@ -155,18 +156,26 @@ void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
 uint32_t cycleMs() { return paramDb_IsLoaded(1) ? paramDb_ReadField(gps_period) * 5000 : 0; }
 bool hasCycle() { return cycleMs() != 0 && gps_IsEnabled(); }
 
+void posCycle_OnTimer() { osMsg_SendEvent(TASK_ID_PERS, PERS_POSITION_CYCLE); }
+
+void awaitNext(CycleState state, uint32_t ms) {
+    self.cycle = state;
+    if (!self.cycleTimer) self.cycleTimer = osTimer_CreateFunction(posCycle_OnTimer);
+    osTimer_Start(self.cycleTimer, ms);
+}
+
 void onCycleResult(bool delivered) {
     if (self.cycle != CYCLE_REPORTS) return;
     self.cycleReports += delivered;
     self.cycle = self.cycleReports < paramDb_ReadField(gps_reports) ? CYCLE_WAITS : CYCLE_FINISHED;
+    // Of two whose periods agree the later one would meet the other each time.
+    const uint32_t retryMs = SOONEST_RETRY_MS + baseLib_Random(RETRIES_APART_MS);
+    if (self.hasMetOthers) awaitNext(CYCLE_WAITS, std::min(retryMs, cycleMs()));
 }
 
-void posCycle_OnTimer() { osMsg_SendEvent(TASK_ID_PERS, PERS_POSITION_CYCLE); }
-
 void posCycle_Start() {
-    self.cycle = CYCLE_REPORTS;
-    if (!self.cycleTimer) self.cycleTimer = osTimer_CreateFunction(posCycle_OnTimer);
-    osTimer_Start(self.cycleTimer, cycleMs());
+    // At the same moment they wouldn't even notice each other.
+    awaitNext(CYCLE_REPORTS, cycleMs() + baseLib_Random(PERIODS_APART_MS));
     posReport_Request(onCycleResult, REPORT_PERIODIC, gps_UsesLongFrames());
 }
 

@@ -49,10 +49,10 @@ void sendReport(const OutgoingPosition& report) {
     const DataReqOps& ops = reportOps[report.slot];
     if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL)
         return ops.refused(DATAREQ_WITHOUT_CHANNEL);
-    // It would cover somebody's speech. The next period brings another one.
+    // It would cover somebody's speech.
     const bool isAnalog = !dbGet_IsDmrChannel(report.channel);
     if (report.reportType == REPORT_PERIODIC && isAnalog && dataMode_IsOn())
-        return ops.refused(DATAREQ_BUSY);
+        return ops.result(DATAREQ_BUSY);
     dataReq_Submit({report.channel, report.leadMs, report.block, SDL_BY_POSITION,
                     static_cast<DataReqType>(report.reportType)},
                    ops);
