@@ -36,6 +36,8 @@
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/scanScene.h"
@@ -284,6 +286,28 @@ TEST(Position, IsToldByEachOfTwoWhoseClocksAgree) {
         for (const char* unit : {" 2001 ", " 2002 "}) EXPECT_GT(simDmr_Count(reports, unit), 2u);
     };
     sim_Fleet({tracking(drives, periodic), tracking(drives, periodic), tracking(listener)}, 1);
+}
+
+TEST(Position, IsReportedByTheClockAlsoBehindACallForHelpThatARestartHasInterrupted) {
+    constexpr uint32_t RESTARTS_MS = 6000;
+    const auto victim = [] {
+        if (fleetUser_NowMs() < RESTARTS_MS) {
+            sim_RunUntil(3000);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(RESTARTS_MS);
+            panel_Do("cut");
+        }
+        sim_RunFor(10'000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunFor(5000);
+        EXPECT_TRUE(sim_TransmitsWithin(11'000));
+    };
+    FleetRadio radio = tracking({}, [](Personality& pages) {
+        pages.set(gps_period, 0, 0, 2);  // 10 s
+        pages.set(gps_reports, 0, 0, 100);
+    });
+    radio.run = [=] { eachStart_Run(victim); };
+    sim_Fleet({radio});
 }
 
 TEST(Position, OnAnalogChannelsItGoesOutWithEachCycleOfAnEmergency) {

@@ -311,10 +311,12 @@ void posReport_PeriodicStart() {
 }
 
 void posReport_PeriodicTrigger() {
-    if (!hasCycle()) return;
-    if (self.host->isInEmergency() || paramDb_ReadField(gps_reports) == 0) {
+    if (!hasCycle() || self.cycle != CYCLE_IDLE) return;
+    if (paramDb_ReadField(gps_reports) == 0) {
         self.cycle = CYCLE_FINISHED;
-    } else if (self.cycle == CYCLE_IDLE) {
+    } else if (self.host->isInEmergency()) {  // which tells the place itself
+        awaitNext(CYCLE_WAITS, cycleMs());
+    } else {
         posCycle_Start();
     }
 }
