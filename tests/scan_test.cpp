@@ -1043,6 +1043,34 @@ TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
     }
 }
 
+// It tells of the call for as long as it awaits a reply.
+TEST(Scan, DoesntStopAtARepeaterWhereACallHasJustEnded) {
+    SimSite site("repeater");
+    const auto on = [](SceneChannel channel) {
+        return [channel](Personality& pages) {
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_REPEATER, WITH_CTCSS});
+            pages.set(powerUp_channel, 0, 0, channel);
+        };
+    };
+    const auto talker = [] {
+        sim_StartRadio();
+        sim_RunUntil(4000);
+        buttons_Talk(true);
+        sim_RunUntil(6000);
+        buttons_Talk(false);
+        sim_RunUntil(9000);
+    };
+    const auto scanner = [] {
+        sim_StartRadio();
+        sim_RunUntil(7000);
+        start(LIST_WATCH);
+        sim_RunUntil(8000);
+        scene_Carrier(SIMPLEX);
+        EXPECT_EQ(heardAfter(500), "Simplex");
+    };
+    sim_Fleet({{scanner, on(SIMPLEX)}, {talker, on(SceneChannel(SIM_DMR_REPEATER))}});
+}
+
 TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});

@@ -871,6 +871,7 @@ bool convScan_IsBusy() { return self.talk == TALK_NOW || ctxKind_IsBusy(); }
 bool convScan_IsHalted() { return isHalted(); }
 bool convScan_HasLanding() { return self.stand.landing.exists() || self.stand.talkBack.exists(); }
 bool convScan_IsOnLook() { return isScanning() && self.look.hasLooked; }
+bool convScan_IsSearching() { return isScanning() && isIn(scanStates(SCAN_TUNING, SCAN_DWELLING)); }
 bool convScan_SignallingNotRequired() {
     return isIn(scanStates(SCAN_DWELLING, SCAN_ON_CHANNEL)) && !needsSignal(self.current);
 }

@@ -43,5 +43,6 @@ bool convScan_IsHalted();               // it is suspended
 bool convScan_IsMessageArriving();      // also in a vote: the radio stays for a moment
 bool convScan_HasLanding();             // it stands on a channel
 bool convScan_IsOnLook();               // from there, at its priority channels
+bool convScan_IsSearching();            // on its way through the list
 bool convScan_SignallingNotRequired();  // it stands on a member whose every call counts
 ChannelEntry convScan_LastChecked();    // any task

@@ -197,10 +197,10 @@ void beginCall(const Heard& heard) {
     // this radio's speech to its group, PTT goes there anyway.
     const bool isOwn = heard.source == ownAddress();
     const bool isUseless = (isForUs || isOwn) && (self.hasChosen || (isOwn && heard.group));
-    // Nor is a group's call worth leaving the conversation that a scan has heard elsewhere, unless
-    // somebody needs help.
-    const bool isMissed =
-        heard.group && heard.priority != DMR_PRIORITY_EMERGENCY && convScan_IsOnLook();
+    // Nor does a scan leave the conversation that it has heard elsewhere for the end of a group's
+    // call, or stop there on its way, unless somebody needs help.
+    const bool isMissed = heard.group && heard.priority != DMR_PRIORITY_EMERGENCY &&
+                          (convScan_IsOnLook() || convScan_IsSearching());
     if (heard.ended && (isUseless || isMissed)) return setState(NO_CALL);
     self.hasChosen = false;
     self.call = heard;
