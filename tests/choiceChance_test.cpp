@@ -93,6 +93,7 @@ constexpr void (*happenings[])(Scene& scene) = {
     [](Scene& scene) { scan(scene.upTo(2), SCAN_REQUEST_END); },
     [](Scene& scene) { scene.port.send("g" + std::to_string(1 + scene.upTo(4))); },
     [](Scene& scene) { scene.port.send("c"); },
+    [](Scene& scene) { scene.port.send("s0500002009Hello"); },  // nobody has that number
     [](Scene& scene) {
         scene.application.put(scene.selector() + "?index=" + std::to_string(scene.upTo(5)));
     },

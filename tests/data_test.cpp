@@ -260,6 +260,19 @@ TEST(ShortData, AmidTheUsersOwnSelectiveCallKeepsHimFromNoOtherChannel) {
     });
 }
 
+// It stands for 30 s behind the last word.
+TEST(ShortData, GoesOutAmidACallByDtmf) {
+    const ScriptDeed turnsKnob = [] { panel_Do("selector 2"); };
+    sim_PlayScript({
+        {{{"d1123", HELLO}}, 4000, {ARRIVED, HAS_HELLO}},
+        {{{}, {"f91"}}, 1000, {"", "p07"}},
+        {{{HELLO}}, 1000, {}},
+        {{{}, {"f90"}}, 4000, {ARRIVED, "p08 " + HAS_HELLO}},
+        {{{HELLO}}, 250, {}},
+        {{{turnsKnob}}, 3000, {"p1D1 p3A", HAS_HELLO}},
+    });
+}
+
 TEST(ShortData, IsAcknowledgedOnceItsSenderHasLeftTheChannel) {
     sim_PlayScript({{{{HELLO}}, 3000, {ARRIVED, HAS_HELLO, ""}}},
                    [](Personality& pages) { pages.set(ports_tailOut, 0, 0, 300); });

@@ -106,6 +106,12 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
         {"while it dials", 500, end, "Calling / Cancel", "111222333"},
         {"in the call", 4000, end, "In call / End", "111222333"},
         {"by his controller", 4000, [] { SimController().ask("c"); }, "In call / End", "111222333"},
+        {"while a message waits for an answer", 4000,
+         [] {
+             SimController().ask("s0F00002009Hello", 1500);  // nobody has that number
+             simPanel_Press("left");
+         },
+         "In call / End", "111222333"},
         {"after an emergency", 4000,
          [] {
              SimController port;
@@ -211,6 +217,19 @@ TEST(StoredCall, IsDisconnectedHoweverItsUserEndsIt) {
         };
         EXPECT_EQ(digitsIn(sim_Fleet({{caller, addCallOnBusyChannel}})), row.digits);
     }
+}
+
+TEST(StoredCall, TakesDigitsAmidItsUsersSpeechAlsoWhileAMessageWaitsForTheEndOfThat) {
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        SimController port;
+        port.ask("d1123", 4000);
+        panel_Do("talk on");
+        port.ask("s0500002009Hello", 1000);
+        port.ask("d1456", 3000);
+    };
+    EXPECT_EQ(digitsIn(sim_Fleet({{caller}})), "123456");
 }
 
 // While he talks, the line can't be hung up, and that mustn't bar the later ones.

@@ -17,6 +17,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/dataRequest.h"
+#include "pers/messages/toneSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
@@ -439,7 +440,8 @@ bool isOnChannel(ChannelEntry channel) {
 // nobody has talked for long.
 bool mayHaveMessageBeneath(const Service& shown) {
     const bool isReceived = pers_IsReceivedCall(shown.serviceKind);
-    const bool isOwnSent = pers_IsOwnCall(shown.serviceKind) && !callSess_Current(SESSION_LOCAL);
+    const bool isOwnSent =
+        pers_IsOwnCall(shown.serviceKind) && !callSess_Current(SESSION_LOCAL) && !toneSend_IsBusy();
     if (!dbGet_IsDmrChannel(shown.channel)) return isReceived || isOwnSent;
     return isReceived && !rxCall_DoOthersTalk() && (rxCall_RingsOn() || !callFlag_IsActive());
 }
@@ -689,9 +691,10 @@ bool pers_RaiseIndication(Indication indication) {
     service->indicationTaken = true;
     if (handlers.onIndication) handlers.onIndication(service->data);
     if (service != current()) return true;
+    // Digits that are typed amid speech don't wait for the message beneath their call.
     if (self.level == 0) {
         osMsg_Call<svc_EndAtBase>(TASK_ID_PERS);
-    } else {
+    } else if (!linkSlot_AnyBusy() || !handOver(service)) {
         svc_EndCurrent(SERVICE_DONE);
     }
     return true;

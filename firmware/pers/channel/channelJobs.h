@@ -146,7 +146,8 @@ constexpr bool pers_IsReceivedCall(ServiceKind serviceKind) {
            serviceKind == SERVICE_RECEIVED_OTHER;
 }
 constexpr bool pers_IsOwnCall(ServiceKind serviceKind) {  // on an analog channel
-    return serviceKind >= SERVICE_CALL_STORED && serviceKind <= SERVICE_CALL_DEFINED;
+    return (serviceKind >= SERVICE_CALL_STORED && serviceKind <= SERVICE_CALL_DEFINED) ||
+           serviceKind == SERVICE_TONES;
 }
 constexpr bool pers_IsChannelChoice(ServiceKind serviceKind) {
     return serviceKind == SERVICE_USER_CHANNEL || serviceKind == SERVICE_SCAN ||
