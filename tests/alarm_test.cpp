@@ -136,6 +136,29 @@ TEST(Alarm, CallsForHelpAlsoWhileAScanStandsWhereItCannot) {
     }
 }
 
+// Either the scan's channels or his own one know no emergency.
+TEST(Alarm, WatchesOverWhoeverChoosesAChannelAmidAScan) {
+    constexpr uint16_t ANALOG = 1, SELECTIVE = 2;
+    constexpr std::pair<ParamManDownMachines, uint16_t> rows[] = {
+        {MAN_DOWN_MACHINES_TILT, ANALOG},
+        {MAN_DOWN_MACHINES_TILT, SELECTIVE},
+        {MAN_DOWN_MACHINES_INACTIVITY, ANALOG}};
+    for (const auto& [machines, without] : rows) {
+        SCOPED_TRACE(without);
+        Personality pages = watching(machines);
+        pages.set(profile_emergencyAllowed, without, 0, 0);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+            overhear();
+            user_Presses("f2");
+            user_Waits(3000);
+            user_Presses("5 right");
+            EXPECT_EQ(user_Waits(1000), "Scan / Scanning / Zones  Menu");
+            lie();
+            EXPECT_TRUE(after(80'000).find("EMERGENCY") != std::string::npos);
+        }));
+    }
+}
+
 TEST(Alarm, WatchesOverSomebodyWhoseRadioGoesOffWhenNobodyUsesIt) {
     Personality pages = watching(MAN_DOWN_MACHINES_TILT);
     pages.set(radio_idleMinutes, 0, 0, 1);

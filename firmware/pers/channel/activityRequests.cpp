@@ -40,7 +40,7 @@ constinit struct {
     } selection;
 
     ChannelEntry lastUserTarget = ENTRY_NONE;
-    void (*profileHook)(uint16_t profile);
+    void (*profileHook)();
 } self{};
 
 bool isFreeScan(const ChannelActivity& activity) {
@@ -168,13 +168,17 @@ SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t
     if (slot) *slot = ACT_NO_SLOT;
     if (refuses(activity)) return SUBMIT_REFUSED;
     pers_EndForOtherChannel();
+    const bool scanGoesOn = isWithinScan(activity);
     SubmitResult result = SUBMIT_AT_HEAD;
-    if (!isWithinScan(activity)) {
+    if (!scanGoesOn) {
         result = submit(foregroundRequest(activity), slot);
     } else if (!persScan_OnChannelRequest(activity.requester, activity.entry)) {
         result = SUBMIT_REFUSED_BY_SCAN;
     }
-    if (result <= SUBMIT_QUEUED) self.lastUserTarget = activity.entry;
+    if (result > SUBMIT_QUEUED) return result;
+    self.lastUserTarget = activity.entry;
+    // The scan itself uses no profile until it stands somewhere.
+    if (scanGoesOn && self.profileHook) self.profileHook();
     return result;
 }
 
@@ -315,7 +319,7 @@ bool pers_TalkKeyTargetChecked(ChannelEntry channel, uint16_t* value) {
     return *value != PARAM_NO_RECORD;
 }
 
-void pers_SetProfileHook(void (*hook)(uint16_t profile)) {
+void pers_SetProfileHook(void (*hook)()) {
     self.profileHook = hook;
     CurrentActivityInfo info;
     if (!pers_FillCurrentEntry(&info) || info.channelState != CHANNEL_STATE_KNOWN) return;
@@ -327,7 +331,7 @@ void pers_OnProfileInUse(uint16_t profile) {
     if (!dbGet_IsDmrProfile(profile) && pers_GetSwitch() && !persScan_IsActive()) {
         pers_SetSwitchOn(false);
     }
-    if (self.profileHook) self.profileHook(profile);
+    if (self.profileHook) self.profileHook();
 }
 
 void pers_NoticeCallProgress(Requester requester, uint32_t reason, uint8_t slot) {

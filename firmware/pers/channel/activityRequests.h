@@ -104,7 +104,7 @@ enum ChannelCallKind : uint8_t {
 ChannelCallKind pers_TalkKeyCallsChecked(ChannelEntry channel);
 bool pers_TalkKeyTargetChecked(ChannelEntry channel, uint16_t* value);
 
-void pers_SetProfileHook(void (*hook)(uint16_t profile));
+void pers_SetProfileHook(void (*hook)());  // also called when he chooses a channel amid a scan
 void pers_OnProfileInUse(uint16_t profile);
 
 // --- What the user hears of a request for a channel

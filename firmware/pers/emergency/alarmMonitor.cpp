@@ -4,20 +4,19 @@
 #include <iterator>
 #include <utility>
 
-#include "cp/channel/presentChannel.h"
 #include "cp/task/radioEvents.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/pausableTimer.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
 #include "pers/core/supplyLoss.h"
+#include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "settings/calls.h"
-#include "settings/profiles.h"
-#include "storage/config/dbGet.h"
+#include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 
 namespace {
@@ -58,7 +57,6 @@ constinit struct {
 
     bool isDown;
     bool isMoving;  // the sensor says so
-    bool isAllowedHere;
     bool isInEmergency;
     bool hasCalled;  // for this emergency, in its user's place
     bool isSilent;   // and he doesn't know of it
@@ -84,7 +82,7 @@ bool isIn(const Watch& watch, Phases... phases) {
 }
 
 bool isAllowed() {
-    if (!self.isTrunked) return self.isAllowedHere;
+    if (!self.isTrunked) return emergency_IsAllowed();
     return setting(manDown_action) == MAN_DOWN_ACTION_TRUNKED_CALL ||
            (self.trunkHasEmergency != nullptr && self.trunkHasEmergency());
 }
@@ -328,10 +326,7 @@ void tellPermission() {
     answer(isAllowed() ? ALARM_CHANNEL_ALLOWS : ALARM_CHANNEL_FORBIDS, ALARM_SWITCHED_BY_CHANNEL);
 }
 
-// A scan may stand where no emergency is allowed. The call then goes to the user's own channel.
-void alarmMon_OnChannelSelected(uint16_t profile) {
-    self.isAllowedHere = paramDb_ReadField(profile_emergencyAllowed, profile) != 0 ||
-                         dbGet_ProfileOf(pers_GetLastUserTarget(), profile_emergencyAllowed) != 0;
+void alarmMon_OnChannelSelected() {
     tellPermission();
     for (Watch* watch : {&self.sensor, &self.inactivity}) {
         if (isIn(*watch, ALARM_WATCHING, ALARM_WARNING, ALARM_NOT_ALLOWED))
@@ -441,12 +436,7 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked) {
     if (exists) {
         self.motionTick = osTimer_CreateEvent(PERS_MOTION_TICK);
         loadWatches();
-        uint16_t profile;
-        if (!isTrunked && dbGet_FindProfile(radioSvc_QueryProviderValue16(), &profile)) {
-            alarmMon_OnChannelSelected(profile);
-        } else {
-            tellPermission();
-        }
+        tellPermission();
         if (!isTrunked) pers_SetProfileHook(alarmMon_OnChannelSelected);
         watchAnew();
     }

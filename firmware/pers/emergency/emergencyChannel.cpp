@@ -280,6 +280,11 @@ bool emergency_FindChannel(ChannelEntry* channel) {
     return findChannel(channel) && (persScan_IsActive() || hasCallOrMicrophone(*channel));
 }
 
+bool emergency_IsAllowed() {
+    return allowsEmergency(radioSvc_QueryProviderValue16()) ||
+           allowsEmergency(pers_GetLastUserTarget());
+}
+
 void emergencyChannel_Forget() { saveChannel(ENTRY_NONE); }
 
 void emergencyChannel_Resume() {

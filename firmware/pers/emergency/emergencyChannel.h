@@ -8,6 +8,7 @@
 
 void emergencyChannel_Reset();
 bool emergency_FindChannel(ChannelEntry* channel);  // false: it allows no emergency
+bool emergency_IsAllowed();  // where PTT goes, or on the user's own channel, which a scan may leave
 
 void emergencyChannel_Resume();  // behind a restart the next one begins where it was
 void emergencyChannel_Forget();  // it is over: a restart no longer interrupts it
