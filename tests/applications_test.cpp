@@ -463,6 +463,26 @@ TEST(Applications, StartAndEndAnEmergency) {
     user_WithRadio([] { EXPECT_EQ(SimClient().put(EMERGENCY), "5.03 Not supported"); }, pages);
 }
 
+// As the orange key does, where either the scan's channels or the user's own one know no emergency.
+TEST(Applications, CallForHelpAmidAScan) {
+    constexpr uint16_t ANALOG = 1, SELECTIVE = 2;
+    for (const uint16_t without : {ANALOG, SELECTIVE}) {
+        Personality pages = pages_Default();
+        pages.set(profile_emergencyAllowed, without, 0, 0);
+        user_WithRadio(
+            [without] {
+                user_Presses("f2");
+                user_Waits(3000);
+                SimController().ask("g010005");
+                if (without == ANALOG) scene_Carrier(SIMPLEX);
+                user_Waits(2000);
+                EXPECT_EQ(SimApplication().put(EMERGENCY), "2.01") << without;
+                EXPECT_TRUE(user_Waits(1000).starts_with("Emergency")) << without;
+            },
+            pages);
+    }
+}
+
 TEST(Applications, AskTheUserAQuestion) {
     user_WithRadio([] {
         SimClient app;

@@ -1,11 +1,11 @@
 #include "api/calls/apiEmergency.h"
 
+#include "pers/core/modes.h"
+#include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osTimer.h"
-#include "settings/profiles.h"
-#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -39,10 +39,9 @@ void onSettings(const TextSettings& settings) {
     setSupported(settings.features & FEATURE_EMERGENCY);
 }
 
-// Only DMR channels and trunked systems tell their settings.
-void onSelection(const SelectionNotice& notice) {
-    if (notice.channel == CHANNEL_OF_SYSTEM) return;
-    setSupported(dbGet_ProfileOf(notice.channel, profile_emergencyAllowed) != 0);
+// Only DMR channels and trunked systems tell their settings, and a scan goes on without a word.
+void lookAtChannel() {
+    if (sysman_IsNormalOperation()) setSupported(emergency_IsAllowed());
 }
 
 enum Meaning : uint8_t { COUNTS_DOWN, RUNS, CYCLES, IS_OVER };
@@ -99,6 +98,7 @@ ApiResult getStatus(const ApiQuery&, api_EmergencyStatus& out) {
 ApiResult refuse() { return api_Refuse(COAP_UNAVAILABLE, "Not supported"); }
 
 ApiResult setIntent(const ApiQuery&, ApiAnswer& answer) {
+    lookAtChannel();
     if (!self.status.supported) return refuse();
     if (self.intent) return API_DONE;
     self.intent = true;
@@ -128,7 +128,7 @@ constexpr ApiResource resources[] = {
 constexpr MsgRow notices[] = {
     on<EmergencyNotice::ID, onEmergency>,
     on<TextSettings::ID, onSettings>,
-    on<SelectionNotice::ID, onSelection>,
+    on<SelectionNotice::ID, lookAtChannel>,
 };
 
 void start() {
