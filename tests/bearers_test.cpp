@@ -1501,6 +1501,22 @@ TEST(Bearers, AMessageComesThoughTheBearerFailsAtFirst) {
     }
 }
 
+TEST(Bearers, AnAlarmIsSeenThoughTheBearerFailsToTellItAtFirst) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.codes["statuses/messages/received/" + std::to_string(bearer.lastId + 1)] = 503;
+        bearer.type("alarm");
+        user_Waits(500);
+        bearer.type("status 5");
+        user_Waits(2000);
+        EXPECT_TRUE(scene.app.latestStatus().starts_with("received 5")) << "it waits for no other";
+        bearer.codes.clear();
+        user_Waits(1500);
+        EXPECT_EQ(simPanel_Text(), "Emergency / 9001 / Clear  Menu");
+    });
+}
+
 TEST(Bearers, OneWithoutShortDataLeavesRoomInTheErrorLog) {
     withRadio([](Scene& scene) {
         scene.bearer.codes["data/messages/received"] = 501;

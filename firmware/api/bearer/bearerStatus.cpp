@@ -139,13 +139,9 @@ void reportFetched(const BearerStatusMessage& message, uint32_t bearer) {
     if (self.hooks.fetched) self.hooks.fetched(message, bearer);
 }
 
-void bearerStatus_Fetch(uint32_t bearer, uint32_t id);
-
 void bearerStatus_OnMessage(const ClientResponse& response, BearerTicket ticket) {
     if (ticket != self.fetch.ticket) return;
     const uint32_t id = std::exchange(self.fetch, {}).id;
-    if (response.code == COAP_NO_RESPONSE)
-        return bearerStatus_Fetch(apiClient_BearerOf(ticket), id);
     api_StatusMessage in{};
     BearerStatusMessage message = {id, readMessage(response, &in)};
     AddressRecord to;
@@ -156,6 +152,7 @@ void bearerStatus_OnMessage(const ClientResponse& response, BearerTicket ticket)
     message.valueWanted = in.value_wanted;
     const auto category = static_cast<BearerStatusCategory>(in.origin);
     if (category <= BEARER_STATUS_ALARM_OVER) message.category = category;
+    message.mayAskAgain = apiClient_MayAskAgain(response);
     reportFetched(message, apiClient_BearerOf(ticket));
 }
 

@@ -28,6 +28,7 @@ struct BearerStatusMessage {
     ApiAddress from;
     bool valueWanted;  // it asks for the radio's own status
     BearerStatusCategory category;
+    bool mayAskAgain;  // the bearer has failed, maybe only for a moment
 };
 
 struct BearerStatusAnswer {

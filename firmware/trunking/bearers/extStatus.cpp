@@ -20,6 +20,7 @@ namespace {
 
 constexpr uint32_t RESULT_MS = 32'000;
 constexpr uint32_t ALARM_RESULT_MS = 5000;  // a call for help waits for it
+constexpr uint32_t FETCH_AGAIN_MS = 1000;
 
 struct Sending {
     BearerStatusSend message;
@@ -28,18 +29,21 @@ struct Sending {
 
 struct Received {
     BearerMessageIds listed;
-    BearerMessageIds answered;  // of those
-    uint32_t registration;      // of the bearer, when it listed them
-    bool isFetching;            // until the answer has been taken
+    BearerMessageIds answered;   // of those
+    BearerMessageIds postponed;  // those, too, since the bearer has failed to tell them
+    uint32_t registration;       // of the bearer, when it listed them
+    bool isFetching;             // until the answer has been taken
 };
 
 void onNoResult(TimeoutHolder*);
+void fetchPostponed(TimeoutHolder*);
 
 constinit struct {
     uint32_t followed = BEARER_NONE;
     BoundedList<Sending, 4> sending;  // the bearer has the first
     TimeoutHolder timer = {.callback = onNoResult};
     Received received;
+    TimeoutHolder fetchTimer = {.callback = fetchPostponed};
 } self{};
 
 bool isReserved(uint32_t status) {
@@ -175,10 +179,23 @@ bool isAmong(uint32_t id, const BearerMessageIds& ids) { return std::ranges::cou
 
 void fetchNext() {
     for (size_t i = self.received.listed.size(); i > 0 && !self.received.isFetching; i--) {
-        if (isAmong(self.received.listed[i - 1], self.received.answered)) continue;
+        const uint32_t id = self.received.listed[i - 1];
+        if (isAmong(id, self.received.answered) || isAmong(id, self.received.postponed)) continue;
         self.received.isFetching = true;
-        bearerStatus_PostFetch(self.followed, self.received.listed[i - 1]);
+        bearerStatus_PostFetch(self.followed, id);
     }
+}
+
+void fetchPostponed(TimeoutHolder*) {
+    self.received.postponed = {};
+    fetchNext();
+}
+
+void postpone(uint32_t id) {
+    self.received.postponed.add(id);
+    self.received.isFetching = false;
+    baseLib_TimeoutArm(&self.fetchTimer, FETCH_AGAIN_MS);
+    fetchNext();
 }
 
 void onListed(const BearerMessageIds& ids, uint32_t bearer) {
@@ -187,6 +204,7 @@ void onListed(const BearerMessageIds& ids, uint32_t bearer) {
     if (std::exchange(self.received.registration, registration) != registration)
         self.received.answered = {};
     self.received.listed = ids;
+    self.received.postponed = {};
     const auto isGone = [&ids](uint32_t id) { return !isAmong(id, ids); };
     self.received.answered.count -= std::ranges::remove_if(self.received.answered, isGone).size();
     fetchNext();
@@ -202,6 +220,7 @@ void onAnswered(BearerResult, uint32_t id, uint32_t bearer) {
 
 void onFetched(const BearerStatusMessage& fetched, uint32_t bearer) {
     if (bearer != self.followed) return;
+    if (fetched.mayAskAgain) return postpone(fetched.id);
     if (fetched.result != BEARER_RESULT_DONE) return onAnswered(fetched.result, fetched.id, bearer);
     const BearerStatusMessage message = normalised(fetched);
     const BearerResult result = judge(message);
