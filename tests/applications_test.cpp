@@ -324,6 +324,33 @@ TEST(Applications, HearOfAStatusThatWaitedWhileItsUserTalkedAndCalledForHelp) {
         onDmr());
 }
 
+TEST(Applications, HearNothingOfAStatusThatTheUserTriesAgainOrGivesUp) {
+    Personality pages = onDmr();
+    pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    user_WithRadio(
+        [] {
+            SimApplication app;
+            const auto failOnce = [&app] {
+                app.sendStatus("dmr-unit:2009", 5);
+                user_Waits(8000);
+                EXPECT_EQ(simPanel_Text(), "Not delivered / Cancel  Retry");
+            };
+            failOnce();
+            user_Presses("right");
+            const std::string behind = app.sendStatus("dmr-group:101", 6);
+            user_Waits(10'000);
+            EXPECT_EQ(app.status(behind), "delivered 6 dmr-unit:self > dmr-group:101");
+
+            failOnce();
+            app.sendText("dmr-unit:2009", "Hello");
+            const std::string waiting = app.sendStatus("dmr-group:101", 7);
+            user_Presses("left");
+            user_Waits(10'000);
+            EXPECT_EQ(app.status(waiting), "delivered 7 dmr-unit:self > dmr-group:101");
+        },
+        pages);
+}
+
 TEST(Applications, WriteWhereAScanHasTextsThoughItHasStoodElsewhere) {
     Personality pages = onDmr();
     scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});

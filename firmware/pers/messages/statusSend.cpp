@@ -54,7 +54,6 @@ constinit struct {
     CountedText<33> statusText;
 
     Request* running;
-    Requester requester;  // of the last one that has begun
     TypedCall last;
     std::optional<OutgoingStatus> retry;
     std::optional<uint32_t> marked;
@@ -73,7 +72,6 @@ bool isUsers(const Request& request) {
 void begin(Request& request) {
     request.user = CHANNEL_USER_NONE;
     self.running = &request;
-    self.requester = request.requester;
     request.isHidden = pers_CurrentServiceData() != &request;
     request.isUnseen = request.isHidden && !isUsers(request);
 }
@@ -169,8 +167,9 @@ bool isCallOfOthersShown() {
 }
 
 // The user has cancelled it, or has left the question whether to try again. That may end, by a key
-// or by its time, just as somebody calls for help: his call stays.
-void sigCall_FinishStatus() {
+// or by its time, just as somebody calls for help: his call stays. The question is the user's: an
+// application knows how its status went, and may wait for the next one.
+void sigCall_FinishStatus(Requester requester) {
     Request* request = self.running;
     self.retry.reset();
     forgetPrepared();
@@ -179,8 +178,9 @@ void sigCall_FinishStatus() {
         request->isTold = true;
         if (request->serviceKind == SERVICE_STATUS) dmrConv_PostAbortData();
         pers_ChanUserSendRequest(request->user);
+        requester = request->requester;
     }
-    pers_PostResultNoticeFrom(self.requester, {.result = {JOB_CLEARED, JOB_CANCELLED}});
+    pers_PostResultNoticeFrom(requester, {.result = {JOB_CLEARED, JOB_CANCELLED}});
 }
 
 // --- A status
@@ -430,8 +430,9 @@ void sigCall_OnStatusReply(const StatusAnswer& answer) {
     sendSelectedStatus(answer, answer.channel, 0, true);
 }
 
-void sigCall_RetryPendingStatus() {
+void sigCall_RetryPendingStatus(Requester requester) {
     OutgoingStatus status = *std::exchange(self.retry, std::nullopt);
+    status.requester = requester;
     status.txKind = TX_KIND_AUTOMATIC;
     sigCall_StartStatus(status);
 }
@@ -440,7 +441,7 @@ void tryAgain(Requester requester) {
     if (self.last.callType != 0 && self.last.number != 0) {
         sigCall_StartByType(TypedCall{self.last});
     } else if (self.retry) {
-        sigCall_RetryPendingStatus();
+        sigCall_RetryPendingStatus(requester);
     } else {
         refuse(requester, JOB_NOT_STARTED);
     }
@@ -469,7 +470,7 @@ void sigCall_OnTypeEvent(const CallTypeEvent& event) {
     } else if (permissionOf(type) || type == REQUESTED_SPEECH || type == REQUESTED_OTHER_SPEECH) {
         sigCall_TakeTypeEvent(event);
     } else if (type == REQUESTED_CANCEL || type == REQUESTED_CANCEL_TOO) {
-        sigCall_FinishStatus();
+        sigCall_FinishStatus(pers_RequesterOf(event));
     } else {
         forgetPrepared();
     }
