@@ -301,6 +301,20 @@ TEST(Alarm, WhoeverComesToMayTalkAlsoWhereHisRadioHasRestartedAmidItsSilentCall)
     sim_Fleet({{[=] { eachStart_Run(worker); }, watches}});
 }
 
+TEST(Alarm, WhoHoldsHisTalkKeyWhenHeCallsForHelpBehindASilentOneIsHeard) {
+    Personality pages = callingSilently();
+    pages.set(powerUp_channel, 0, 0, SELECTIVE);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        lie();
+        sim_RunFor(25'000);
+        stand();
+        buttons_Talk(true);
+        simPanel_Hold("emergency", 1500);
+        sim_RunFor(5000);
+        EXPECT_TRUE(transmits()) << "the call itself is shorter";
+    }));
+}
+
 TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
     EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT_AND_INACTIVITY), [] {
         overhear();

@@ -531,8 +531,8 @@ void alarmMon_OnEmergencyChannel(const EmergencyChannelNotice& notice) {
 
 void alarmMon_OnEmergencyNotice(const EmergencyNotice& notice) {
     switch (notice.code) {
-        case EMERGENCY_NOTICE_BEGUN:
-            self.isSilent = false;
+        case EMERGENCY_NOTICE_BEGUN:  // behind a silent one it is his own
+            if (std::exchange(self.isSilent, false)) self.hasCalled = false;
             [[fallthrough]];
         case EMERGENCY_NOTICE_BEGUN_SILENT:
         case EMERGENCY_NOTICE_STATUS_SENT:
