@@ -315,6 +315,16 @@ TEST(Alarm, WhoHoldsHisTalkKeyWhenHeCallsForHelpBehindASilentOneIsHeard) {
     }));
 }
 
+TEST(Alarm, AControllerCallsForHelpBehindASilentOneAsAKeyDoes) {
+    EXPECT_TRUE(sim_WithNewRadio(callingSilently(), [] {
+        lie();
+        sim_RunFor(25'000);
+        SimController port;
+        for (const char* answer : {"p03", "e005"}) EXPECT_EQ(port.ask("f20", 200), answer);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+    }));
+}
+
 TEST(Alarm, ALoneWorkerHasToGiveASignOfLife) {
     EXPECT_TRUE(sim_WithNewRadio(watching(MAN_DOWN_MACHINES_TILT_AND_INACTIVITY), [] {
         overhear();

@@ -11,6 +11,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/core/persNotices.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergency.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/controllerMessages.h"
@@ -214,10 +215,11 @@ SerResult serCmd_ParamCallControl(SerCmdLink&, Value value) {
         return SER_DONE;
     }
     const EmergencyRequestCode code{value.number};
+    const bool isFirst = emergency == SER_NO_EMERGENCY || alarmMon_HasCalledSilently();
     if (code == EMERGENCY_CANCEL && emergency == SER_NO_EMERGENCY) return SER_NOT_AVAILABLE;
-    if (code != EMERGENCY_CANCEL && emergency == SER_EMERGENCY_CALLS) return SER_NOT_NOW;
     // It would end the one that runs, and whoever asks twice means it all the more.
-    if (code == EMERGENCY_TOGGLE && emergency != SER_NO_EMERGENCY) return SER_NOT_NOW;
+    if (code == EMERGENCY_TOGGLE && !isFirst) return SER_NOT_NOW;
+    if (code == EMERGENCY_SILENT && emergency == SER_EMERGENCY_CALLS) return SER_NOT_NOW;
     pers_PostFor(REQUESTER_SERIAL, EmergencyRequest{.code = code});
     return SER_DONE;
 }
