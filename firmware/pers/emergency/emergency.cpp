@@ -439,13 +439,16 @@ uint32_t emergency_Setting(ParamField ofShown, ParamField ofSilent) {
     return emergency_Setting(isSilent() ? ofSilent : ofShown);
 }
 
-bool emergency_SendsPosition(bool onDmr) {
+bool emergency_SendsPositionOn(ChannelEntry channel) {
     uint16_t profile;
-    if (!dbGet_FindProfile(self.record.channel, &profile)) return false;
+    if (!dbGet_FindProfile(channel, &profile)) return false;
     const uint16_t triggers = dbGet_ReportTriggers(profile);
-    return dbGet_IsDmrProfile(profile) == onDmr && triggers != PARAM_NO_RECORD &&
-           paramDb_ReadField(reportTriggers_emergency, triggers) && gps_IsEnabled() &&
-           gps_IsOptionSettingOn();
+    return triggers != PARAM_NO_RECORD && paramDb_ReadField(reportTriggers_emergency, triggers) &&
+           gps_IsEnabled() && gps_IsOptionSettingOn();
+}
+bool emergency_SendsPosition(bool onDmr) {
+    const ChannelEntry channel = self.record.channel;
+    return dbGet_IsDmrChannel(channel) == onDmr && emergency_SendsPositionOn(channel);
 }
 
 void emergency_SendNotice(EmergencyNotice notice) {

@@ -226,7 +226,8 @@ bool isTransmittedOn(ChannelEntry channel) {
 // Else he would think that he has called for help. A DMR channel may have his position alone.
 bool hasCallOrMicrophone(ChannelEntry channel) {
     uint16_t settings;
-    if (!dbGet_FindEmergency(channel, &settings) || dbGet_IsDmrChannel(channel)) return true;
+    if (!dbGet_FindEmergency(channel, &settings)) return true;
+    if (dbGet_IsDmrChannel(channel) && emergency_SendsPositionOn(channel)) return true;
     const auto isSet = [settings](ParamField field) {
         return paramDb_ReadField(field, settings) != 0;
     };
