@@ -1178,6 +1178,35 @@ TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
     }
 }
 
+TEST(Emergency, GivesTheRadioBackToItsScanAlsoIfItsUserHasGoneElsewhereMeanwhile) {
+    constexpr SceneChannel MDC1200{11};
+    constexpr uint32_t FALLS_MS = 10'000;
+    for (const bool restarts : {false, true}) {
+        SCOPED_TRACE(restarts);
+        const auto victim = [=] {
+            if (fleetUser_NowMs() < FALLS_MS) {
+                sim_RunUntil(2000);
+                scene_StartScan(LIST_WATCH);
+                sim_RunFor(2000);
+                ask(EMERGENCY_START);
+                sim_RunFor(4000);
+                choose(MDC1200);
+                sim_RunUntil(FALLS_MS);
+                EXPECT_EQ(pers_GetUserChannel(), MDC1200);
+                if (restarts) panel_Do("cut");
+            }
+            sim_RunFor(2000);
+            EXPECT_TRUE(pers_AreBothFlagsSet());
+            ask(EMERGENCY_CANCEL);
+            sim_RunFor(3000);
+            EXPECT_TRUE(persScan_IsActive());
+        };
+        sim_Fleet({{[=] { eachStart_Run(victim); },
+                    with(Set{emergency_mayChangeChannel, 1}, Set{emergency_ownChannel, 1},
+                         Set{emergency_channel, SELECTIVE})}});
+    }
+}
+
 TEST(Emergency, GoesOnBehindARestartWhereItsUserWasAlsoIfTheRadioElseBeginsElsewhere) {
     constexpr uint32_t FALLS_MS = 8000;
     const auto victim = [=] {

@@ -126,7 +126,6 @@ ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*
     const bool moves = movesFor(newcomer);
     if (!moves && newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_REJECT;
     pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
-    if (moves) persScan_StoreActiveFlag(false);
     if (moves && self.phase == PHASE_IDLE) await(PHASE_REFUSED, RETRY_MS);
     return ARBITRATE_WAIT;
 }
