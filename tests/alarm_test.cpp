@@ -260,24 +260,30 @@ TEST(Alarm, WhoeverCallsForHelpBehindASilentCallOutOfAScanIsHeardWhereThatWas) {
 
 // He doesn't know that his radio has called, and would not find out why it is mute.
 TEST(Alarm, WhoeverComesToAmidASilentCallOfHisRadioMayTalkAndIsWatchedOverAgain) {
-    EXPECT_TRUE(sim_WithNewRadio(callingSilently(), [] {
-        lie();
-        sim_RunFor(32'000);
-        EXPECT_TRUE(pers_AreBothFlagsSet());
-        EXPECT_FALSE(transmits());
-        buttons_Talk(true);
-        sim_RunFor(1000);
-        EXPECT_TRUE(transmits());
-        buttons_Talk(false);
-        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
-        const auto runsAfter = [](bool runs, uint32_t ms) {
-            for (uint32_t at = 0; at < ms && pers_AreBothFlagsSet() != runs; at += 100)
-                sim_RunFor(100);
-            return pers_AreBothFlagsSet() == runs;
-        };
-        EXPECT_TRUE(runsAfter(false, 90'000));
-        EXPECT_TRUE(runsAfter(true, 30'000)) << "he lies again";
-    }));
+    Personality pages = callingSilently();
+    pages.set(emergency_silentRestarts, 0, 0, 1);
+    for (const bool isReset : {false, true}) {  // by a dispatcher
+        SCOPED_TRACE(isReset);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [isReset] {
+            lie();
+            sim_RunFor(32'000);
+            EXPECT_TRUE(pers_AreBothFlagsSet());
+            EXPECT_FALSE(transmits());
+            buttons_Talk(true);
+            sim_RunFor(1000);
+            EXPECT_TRUE(transmits());
+            buttons_Talk(false);
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+            if (isReset) osMsg_Call<emergency_OnRemoteReset>(TASK_ID_PERS, true);
+            const auto runsAfter = [](bool runs, uint32_t ms) {
+                for (uint32_t at = 0; at < ms && pers_AreBothFlagsSet() != runs; at += 100)
+                    sim_RunFor(100);
+                return pers_AreBothFlagsSet() == runs;
+            };
+            EXPECT_TRUE(runsAfter(false, 90'000));
+            EXPECT_TRUE(runsAfter(true, 30'000)) << "he lies again";
+        }));
+    }
 }
 
 // The battery may lose contact as he falls.

@@ -83,7 +83,11 @@ bool isIn(State state) { return self.machine.state == state; }
 bool isEnding() { return isIn(ENDS) || isIn(EXITS); }
 bool isSilent() { return self.record.emergencyKind == EMERGENCY_KIND_SILENT; }
 bool isSecret() { return isSilent() && !alarmMon_HasCalledSilently(); }
-bool restarts() { return emergency_Setting(emergency_restarts, emergency_silentRestarts); }
+// He couldn't end what he doesn't know of, and nobody would watch over him.
+bool restarts() {
+    return !alarmMon_HasCalledSilently() &&
+           emergency_Setting(emergency_restarts, emergency_silentRestarts);
+}
 void stepIf(bool condition, EmergencyEvent event) {
     emergency_Step(condition ? event : EMERGENCY_EV_END);
 }
