@@ -8,6 +8,7 @@
 #include "data/ipInterface.h"
 #include "dmr/data/dmrData.h"
 #include "otap/transfer/otapBearers.h"
+#include "otap/transfer/otapEntity.h"
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "settings/dmrSystems.h"
@@ -20,6 +21,7 @@
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/hunting/huntChannel.h"
 
 namespace {
@@ -397,6 +399,21 @@ TEST(DmrSiteData, AnUpdateComesAndIsFetchedBack) {
     };
     sim_Fleet({{run, radio.change}});
     EXPECT_LE(site.timesPrinted("gateway to 2001, data call"), 3u) << site.printed();
+}
+
+// Its server asks how things stand until it has begun.
+TEST(DmrSiteData, NoUpdateWaitsForTheEndOfItsCalls) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        const auto expectCall = [&] {
+            EXPECT_TRUE(radio.awaitUntil(callMgr_HasCall, 5000));
+            for (; callMgr_HasCall(); radio.listen(20)) EXPECT_FALSE(otap_IsInCall());
+        };
+        site.type("ping 2001 120");
+        expectCall();
+        computer.receive(PING);
+        expectCall();
+    });
 }
 
 TEST(DmrSiteData, APacketWaitsWhileAnotherArrives) {

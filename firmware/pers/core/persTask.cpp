@@ -52,7 +52,13 @@ constexpr uint16_t STACK_RECORDS = 23;
 
 // Also one whose call for help has yet to go on behind a restart.
 bool needsHelp() { return inFn_HoldIsActive() || sysman_IsInEmergency() || alarmMon_IsAlarming(); }
-bool isInCall() { return rxCall_IsInCall() || callFlag_IsActive() || callMgr_HasCall(); }
+
+// Not in one that carries data, as those with an update's server do. Another task asks.
+bool isInCall() {
+    const SchedulerLock lock;
+    return rxCall_IsInCall() || callFlag_IsActive() ||
+           (callMgr_HasCall() && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION));
+}
 
 constexpr void (*starts[])() = {
     cp_InitListeners,
