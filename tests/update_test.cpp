@@ -680,6 +680,25 @@ TEST_F(Update, WaitsForTheEndOfACallAlsoWhileNobodySpeaks) {
     EXPECT_GT(shared->operations, 10u);
 }
 
+TEST_F(Update, WaitsUntilItIsKnownWhetherAMessageHasArrived) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    *shared = {};
+    const auto part = [](UpdateServer& server) {
+        if (shared->operations++ == 0) {
+            sim_RunFor(3000);
+            SimController controller;
+            controller.ask("s0500002009Hello", 2000);  // nobody has that number
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 11'000);
+            EXPECT_NE(controller.heard().find("p1D0"), std::string::npos);
+            shared->operations = 10;
+        }
+        sim_RunFor(20'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(part), NEW_SETTINGS);
+    EXPECT_GT(shared->operations, 10u);
+}
+
 TEST_F(Update, BeginsBehindAnEmergencyThatOutlastsARestart) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     *shared = {};

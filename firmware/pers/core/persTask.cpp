@@ -24,6 +24,7 @@
 #include "otap/transfer/otapEntity.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
 #include "pers/core/everyMode.h"
@@ -56,7 +57,7 @@ bool needsHelp() { return inFn_HoldIsActive() || sysman_IsInEmergency() || alarm
 // Not in one that carries data, as those with an update's server do. Another task asks.
 bool isInCall() {
     const SchedulerLock lock;
-    return rxCall_IsInCall() || callFlag_IsActive() ||
+    return rxCall_IsInCall() || callFlag_IsActive() || pers_IsMessageUnderWay() ||
            (callMgr_HasCall() && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION));
 }
 
