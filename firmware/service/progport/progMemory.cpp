@@ -14,6 +14,7 @@
 #include "settings/scanning.h"
 #include "settings/systems.h"
 #include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/persStore.h"
@@ -62,6 +63,7 @@ constexpr PersItem ofGivenGroups[] = {
     PERS_ITEM_GIVEN_GROUPS_2,
     PERS_ITEM_GIVEN_GROUPS_3,
 };
+constexpr PersItem ofAllGroups[] = {PERS_ITEM_GROUPS_ON};
 constexpr PersItem ofSentNames[] = {
     PERS_ITEM_SENT_NAME_0,
     PERS_ITEM_SENT_NAME_1,
@@ -119,6 +121,7 @@ constexpr Remembered remembered[] = {
     {table_trunkZone, {trunkZone_name}, {trunkZone_system}, ofGroups},
     {table_trunkGroup, {trunkGroup_name}, {trunkGroup_system}, ofGroups},
     {table_selection, {}, {}, ofGroups},
+    {table_directoryUse, {}, {directoryUse_allGroups}, ofAllGroups},
 };
 
 struct Comparison {

@@ -19,6 +19,7 @@
 #include "settings/radio.h"
 #include "settings/systems.h"
 #include "settings/trunkGroups.h"
+#include "settings/trunkOptions.h"
 #include "settings/unit.h"
 #include "settings/zones.h"
 #include "sim/board/stateFiles.h"
@@ -345,7 +346,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         {PERS_ITEM_SENT_NAME_0, "name"},           {PERS_ITEM_OPERATING_KIND, "mode"},
         {PERS_ITEM_POSITION_REPORTS, "location"},  {PERS_ITEM_IO_LINE_OUTPUTS, "outputs"},
         {PERS_ITEM_SIGNALLING_OVERRIDES, "tones"}, {PERS_ITEM_TIME_ZONE, "clock"},
-        {PERS_ITEM_EVENT_RECORDS_SET, "records"},
+        {PERS_ITEM_EVENT_RECORDS_SET, "records"},  {PERS_ITEM_GROUPS_ON, "following"},
     };
     constexpr char OTHER_NAME[] = "03414243";
     sim_StartDatabases(pages_Default());
@@ -369,6 +370,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         {radio_startsTrunked, 0, "01", "system mode "},
         {ioLine_function, 0, "07", "outputs "},
         {ports_recordsAtStart, 0, "00", "records "},
+        {directoryUse_allGroups, 0, "00", "following "},
     };
     for (const auto& row : rows) {
         ASSERT_TRUE(persStore_BeginWrite());
