@@ -288,6 +288,27 @@ TEST(Position, IsToldByEachOfTwoWhoseClocksAgree) {
     sim_Fleet({tracking(drives, periodic), tracking(drives, periodic), tracking(listener)}, 1);
 }
 
+// Else they cover who answers.
+TEST(Position, OfThoseWhoHaveMetSpeechNoneComesInItsNextPause) {
+    constexpr uint32_t TALKS_MS = 2000, ENDS_MS = 8000, PAUSE_MS = 12'000;
+    const auto drives = [](ScriptedRadio&) {
+        sim_RunUntil(ENDS_MS);
+        EXPECT_FALSE(sim_TransmitsWithin(PAUSE_MS));
+    };
+    const auto reports = [](Personality& pages) {
+        pages.set(gps_period, 0, 0, 8);  // 40 s
+        pages.set(gps_reports, 0, 0, 100);
+    };
+    const auto talks = [](ScriptedRadio&) {
+        sim_RunUntil(TALKS_MS);
+        panel_Do("talk on");
+        sim_RunUntil(ENDS_MS);
+        panel_Do("talk off");
+        sim_RunFor(PAUSE_MS);
+    };
+    sim_Fleet({tracking(talks), tracking(drives, reports), tracking(drives, reports)}, 1);
+}
+
 TEST(Position, IsReportedByTheClockAlsoBehindACallForHelpThatARestartHasInterrupted) {
     constexpr uint32_t RESTARTS_MS = 6000;
     const auto victim = [] {

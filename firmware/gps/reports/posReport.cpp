@@ -28,7 +28,7 @@ namespace {
 constexpr int ERROR_NO_ADDRESS = 3, ERROR_UNKNOWN_SUBJECT = 4;
 constexpr size_t ADDRESS_SIZE = 8;
 constexpr uint32_t SCREEN_PERIOD_MS = 1000;
-constexpr uint32_t SOONEST_RETRY_MS = 2000, RETRIES_APART_MS = 10'000, PERIODS_APART_MS = 500;
+constexpr uint32_t PERIODS_APART_MS = 500;
 
 using Address = BoundedList<char, ADDRESS_SIZE>;
 
@@ -168,9 +168,9 @@ void onCycleResult(bool delivered) {
     if (self.cycle != CYCLE_REPORTS) return;
     self.cycleReports += delivered;
     self.cycle = self.cycleReports < paramDb_ReadField(gps_reports) ? CYCLE_WAITS : CYCLE_FINISHED;
-    // Of two whose periods agree the later one would meet the other each time.
-    const uint32_t retryMs = SOONEST_RETRY_MS + baseLib_Random(RETRIES_APART_MS);
-    if (self.hasMetOthers) awaitNext(CYCLE_WAITS, std::min(retryMs, cycleMs()));
+    // Of two whose periods agree the later one would meet the other each time. But amid a
+    // conversation more reports than one in a period would cover more answers.
+    if (self.hasMetOthers) awaitNext(CYCLE_WAITS, cycleMs() / 2 + baseLib_Random(cycleMs()));
 }
 
 void posCycle_Start() {
