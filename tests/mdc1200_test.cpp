@@ -56,6 +56,21 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
     });
 }
 
+TEST(Mdc1200, SaysWhoHasTalkedBehindEachOver) {
+    sim_PlayScript(
+        {
+            ALL_TO_MDC,
+            {{{"panel talk on"}}, 1000, {"p07"}},
+            {{{"panel talk off"}}, 1000, {"p08", A_TALKS, A_TALKS}},
+            {{{"f91"}}, 1000, {"p07"}},  // a computer's talk key
+            {{{"f90"}}, 1000, {"p08", A_TALKS, A_TALKS}},
+        },
+        [](Personality& pages) {
+            pages.set(profile_identityBeforeSpeech, IDENTIFIED, 0, 0);
+            pages.set(profile_identityAfterSpeech, IDENTIFIED, 0, 1);
+        });
+}
+
 TEST(Mdc1200, WithBusyLockoutWhoeverAnswersBehindTheLastIdentityIsHeard) {
     constexpr uint16_t MDC_CHANNEL = 11;
     sim_PlayScript(

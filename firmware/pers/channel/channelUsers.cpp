@@ -15,6 +15,7 @@
 #include "pers/messages/alertSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
+#include "pers/talk/transmitting.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
@@ -124,13 +125,18 @@ void forgetSerialKey(uint8_t user, uintptr_t) {
 }
 void tellTalkRefused() { pers_Post(TalkKeyNotice{.source = TALK_KEY_NONE, .value = KEY_REFUSED}); }
 
+void sendIdentity(bool behindSpeech) {
+    uint8_t user;
+    alertReq_Send(TALK_KEY_ACCESSORY, behindSpeech, &user, linkSlot_TalkChannel());
+}
+
 // Receivers that wait for a tone burst hear nobody without it, and others show who talks.
 void beginSpeech(uint8_t, uintptr_t) {
     uint8_t user;
     if (cpSvcLink_IsKeyRecord(1) || cpSvcLink_IsKeyRecord(2)) {
         cpSvcLink_Transmit(false, SIBT_BEFORE_SPEECH, &user);
     } else {
-        alertReq_Send(TALK_KEY_ACCESSORY, false, &user, linkSlot_TalkChannel());
+        sendIdentity(false);
     }
 }
 constexpr ChannelUserOps serialKeyOps = {
@@ -270,6 +276,7 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
         callSess_DropMissedCandidate();
     } else if (key.pressed == 0) {
         if (self.serialKey == CHANNEL_USER_NONE) return tellTalkEnded();
+        if (pers_IsChannelActivityOn() && !linkSlot_AnyBusy()) sendIdentity(true);
         pers_EndSerialTalk();
     }
 }
