@@ -1096,6 +1096,29 @@ TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
     }
 }
 
+// His answer would go to the user's own channel then.
+TEST(Scan, TakesACallForHelpThatItHasHeardElsewhereOffTheDisplayAsItEnds) {
+    const auto victim = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g020001", 4000);
+        port.ask("f20", 14'000);
+    };
+    const auto scanner = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(12'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / Unit 2001 / "))
+            << simPanel_Text();
+        request(SCAN_REQUEST_END, LIST_WATCH);
+        sim_RunUntil(14'000);
+        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+    };
+    sim_Fleet({{victim}, {scanner, [](Personality& pages) {
+                              scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+                          }}});
+}
+
 // Its receiver may just be at a priority channel, or on its way back.
 TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
     sim_PlaySeeds(12, [](uint32_t seed) {

@@ -294,11 +294,13 @@ void leaveNews() {
 }
 
 // A line at the connector, a computer or a place may have chosen the channel. The user must see
-// where he talks now. A scan tells of each channel on which it stands.
+// where he talks now, also behind a scan that has heard a call elsewhere.
 void onChannelName(const ChannelName& name) {
     if (!uiState_Scan().on) {
         const ChannelEntry former = std::exchange(self.channel, name.entry);
-        if (former != ENTRY_NONE && former != name.entry) leaveNews();
+        const bool isOfOther =
+            self.content == CONTENT_CALL_INFO && uiState_Call().channel != name.entry;
+        if (isOfOther || (former != ENTRY_NONE && former != name.entry)) leaveNews();
     }
     mmi_ComposeHomeScreen();
 }
