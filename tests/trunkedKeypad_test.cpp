@@ -744,9 +744,9 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupBehindAKeyThatWasTouched) {
                 user_Waits(3000);
                 user_Does("key talk up");
             };
-            for (const char* key : {"0", "*"}) {  // no number, and a command that does nothing
+            for (const char* key : {"0", "*"}) {
                 user_Presses(key);
-                triesToTalk();
+                if (*key == '0') triesToTalk();  // he is told that it is no number
                 talk();
                 EXPECT_SHOWN("Workshop / End");
                 user_Presses("left");

@@ -1,4 +1,6 @@
 // Which keys reach the screen with the focus, and which belong to the whole radio.
+#include <cstring>
+
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/digitEntry.h"
@@ -54,7 +56,8 @@ bool leavesTalkKeyToHome(PwWindow* top) {
         }
         if (screen == SCREEN_DIAL) {
             const DigitEntryRecord& entry = digitEntry_Record(window);
-            const bool hasNumber = entry.length != 0 && !entry.answered;
+            const bool endsCall = strcmp(entry.digits, "*") == 0;  // and there is none
+            const bool hasNumber = entry.length != 0 && !entry.answered && !endsCall;
             return !hasNumber && entry.prefixLength == 0;  // else a text would be lost with it
         }
         const auto kind = screen_GetWindowKind(window);
