@@ -32,6 +32,7 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "settings/unit.h"
 #include "settings/zones.h"
 #include "sim/board/norFlash.h"
@@ -1525,6 +1526,42 @@ TEST_F(Update, LeavesItsUserOnTheChannelOrInTheGroupThatHeHasChosen) {
         ASSERT_EQ(send(simUpdates_Make(0x200, {refusedSettings()})), "");
         activate(0x200);
         EXPECT_EQ(serve(home), chosen);
+    }
+}
+
+// It restarts the radio, but nobody has switched that on.
+TEST_F(Update, LeavesItsUserWhereHeIsAlsoIfTheRadioIsToBeginElsewhere) {
+    constexpr uint32_t AT_SWITCH_ON = 1, LAST_OF_DMR = 4;
+    Personality plain = simUpdates_Pages(), trunked = plain;
+    plain.set(powerUp_last, 0, 0, 0);
+    sim_PutIntoSystem(trunked, SIM_DMR);
+    trunked.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
+    const auto part = [](UpdateServer& server) -> std::string {
+        if (shared->operations++ == 0) {
+            snprintf(shared->said, sizeof shared->said, "%s", choose(server).c_str());
+            return server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+        }
+        sim_RunFor(30'000);  // the display says how it has ended
+        EXPECT_EQ(home(server), shared->said);
+        return "behind it";
+    };
+    Personality withOtherGroup = trunked;
+    withOtherGroup.set(selection_chosen, LAST_OF_DMR, 0, 0);
+    const struct {
+        const Personality& pages;
+        SimPayload change;
+    } cases[] = {
+        {plain, newFrequency()},
+        {trunked, newFrequency()},
+        {trunked, simUpdates_Settings(trunked, withOtherGroup)},
+    };
+    for (const auto& [pages, change] : cases) {
+        simUpdates_MakeRadio(pages);
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {change})), "");
+        const std::string first = serve(home);
+        *shared = {};
+        EXPECT_EQ(serve(part), "behind it");
+        EXPECT_EQ(serve(home), first);
     }
 }
 

@@ -237,8 +237,7 @@ void followGroup(const Comparison& settings, uint8_t system, ParamDbEditSession*
                   home{orRenamed(now.zone, former.zone), orRenamed(now.group, former.group)};
     const bool isThere = stored.zone != 0 && stored.group != 0 && chosen.zone != PARAM_NO_RECORD &&
                          chosen.group != PARAM_NO_RECORD;
-    const bool staysAtHome = ProgValue(settings.after, ownUnit_homePolicy, system).number() != 0;
-    if (isThere && !staysAtHome && isSame(home, homeGroup(settings.after, system)))
+    if (isThere && isSame(home, homeGroup(settings.after, system)))
         selList_KeepHomePair(edit, system, chosen);
 }
 

@@ -22,7 +22,7 @@ constinit struct { bool startupFlag; } self{};
 // Notes that this system is in use. True: it has been since the radio was switched on.
 bool markInitialised(uint8_t system) {
     uint8_t systems = 0;
-    if (sysman_GetStoredStartMode() != START_MODE_NONE) {
+    if (sysman_GetStoredStartMode() != START_MODE_NONE || sysman_IsBehindUpdate()) {
         persStore_ReadItem(PERS_ITEM_SYSTEMS_STARTED, &systems, sizeof systems);
     }
     if (!dbGet_IsSystem(system)) {
@@ -102,7 +102,7 @@ void selList_StartService() {
         applyAssignment(items, assignment);
     } else if (sysman_GetStoredStartMode() == START_MODE_TRUNKED_OTHER) {
         self.startupFlag = !loaded && !onlyRedirected;
-    } else if (loaded) {
+    } else if (loaded || onlyRedirected) {
         self.startupFlag = !policyResetsHome(wasStarted);
         if (!self.startupFlag && programmedCount() != 0) home = tcfg_ReadListRecord(SELECTION_HOME);
         saves = true;
