@@ -326,8 +326,7 @@ TEST(GroupCallChance, WhoeverPressesPttAsItEndsIsHeard) {
         sim_RunFor(ENDS_MS - 1500);
         radio.send("86");
     };
-    // Who presses just as the site's CLEAR has come presses again.
-    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, 3); });
+    sim_PlaySeeds(4, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, 0); });
 }
 
 TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {

@@ -764,6 +764,22 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupBehindAKeyThatWasTouched) {
     });
 }
 
+// A press in a call mustn't count for the next one, which dials.
+TEST(TrunkedKeypad, TheTalkKeyDialsANumberAlsoBehindAGroupsCall) {
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            for (int i = 0; i < 2; i++) talk();
+            user_Presses("left");
+            EXPECT_SHOWN(site.system.home, 10'000);
+            user_Presses(site.system.system == SIM_DMR ? "2 0 0 2" : "4 1");
+            user_Does("key talk down");
+            user_Waits(700);
+            EXPECT_NE(simPanel_Text(), "Not during a call / Clear");
+            user_Does("key talk up");
+        }});
+    });
+}
+
 TEST(TrunkedKeypad, WhatTheUserTypesStaysWhileHisTerminalDialsTheCodeOfAGroup) {
     atBothSites([](const Site& site) {
         site.meets({[](TrunkedRadio& radio) {

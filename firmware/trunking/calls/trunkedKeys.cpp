@@ -286,6 +286,8 @@ void txKey_Press(uint32_t n) {
     if (source.running == KEY_TIMER_PRESS || source.granted) return;
     startTimer(source, KEY_TIMER_PRESS);
     txKey_Request(n, source.requester);
+    // The display, which learns of a call's end a moment later, may have left the key to that call.
+    if (!callMgr_HasCall()) pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_CALL_ENDS});
 }
 
 void txKey_Release(uint32_t n) {

@@ -270,7 +270,7 @@ void onTalkProgress(const TalkProgress& progress) {
         if (uiState_Emergency() != UI_EMERGENCY_SILENT) uiEvt_RefuseToTalk();
         return;
     }
-    if (progress.code == TALK_CALL_ENDS) return home_AwaitEnd();
+    if (progress.code == TALK_CALL_ENDS) return home_OnKeyTooLate();
     if (progress.code == TALK_INTERRUPT_UNKNOWN) return status_ShowText(TEXT_NO_INTERRUPT_ON);
     textStatus_OnProgress(progress);
 }

@@ -28,6 +28,7 @@ constinit struct {
     HomeAction actionB = HOME_OPENS;
     bool lastCallShown;
     SoftTimer* holdTimer;
+    bool isForCall;           // the talk key has been pressed while a call was shown
     bool awaitsEnd;           // the talk key has been pressed while a message or a call ended,
     uint32_t awaitingSource;  // that one
     bool awaitingSees;
@@ -227,7 +228,8 @@ void home_SoftKeyAction(UiKey key) {
 
 void home_CallKey(uint32_t source, bool seesScreen) {
     if (uiState_HoldIs5()) return uiReq_Control1C15(CALL_CONTROL_ANSWER);
-    self.awaitsEnd = !uiMode_Is0() && call_IsSending();
+    self.isForCall = !uiMode_Is0();
+    self.awaitsEnd = self.isForCall && call_IsSending();
     self.awaitingSource = source;
     self.awaitingSees = seesScreen;
     if (uiMode_Is4() && !uiState_TalkPathOpen()) return uiEvt_RefuseToTalk();
@@ -238,7 +240,16 @@ void home_CallKey(uint32_t source, bool seesScreen) {
     callByStyle();
 }
 
+void home_OnTalkKey() { self.isForCall = false; }
+
 void home_AwaitEnd() { self.awaitsEnd = key_IsTalkKeyDown(); }
+
+void home_OnKeyTooLate() {
+    const bool isOver = uiMode_Is0();
+    if (isOver && !std::exchange(self.isForCall, false)) return;  // it has begun a call
+    home_AwaitEnd();
+    if (isOver) home_OnAwaitedEnd();
+}
 
 void home_OnAwaitedEnd() {
     if (std::exchange(self.awaitsEnd, false) && key_IsTalkKeyDown())

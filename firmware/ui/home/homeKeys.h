@@ -27,7 +27,9 @@ bool home_SoftKeyIsFree(const ScreenDescriptor& home, UiKey key);
 
 void home_SoftKeyAction(UiKey key);
 void home_CallKey(uint32_t source, bool seesScreen);  // else he means the chosen group
+void home_OnTalkKey();                                // before any screen gets the press
 void home_AwaitEnd();                                 // of the call that has refused the talk key
+void home_OnKeyTooLate();                             // likewise, or that is over already
 void home_OnAwaitedEnd();            // whoever still holds the talk key is called now
 void home_CallAction(bool fromKey);  // calls whom the screen names
 bool home_Dismiss();                 // false: it shows nothing that can be dismissed

@@ -68,6 +68,7 @@ bool leavesTalkKeyToHome(PwWindow* top) {
 }
 
 void onTalkKey(const KeyEvent& event) {
+    home_OnTalkKey();
     if (uiState_Key23Blocked()) return;
     if (uiState_IsTrunked() && uiMode_Is0()) {
         // He talks in its call, of which nobody here knows.
