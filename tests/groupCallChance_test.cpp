@@ -5,6 +5,7 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/systems.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
@@ -397,4 +398,35 @@ TEST(GroupCallChance, WhoeverDialsForHelpAsHeIsCalledAloneGetsThrough) {
         sim_RunFor(PERIOD_MS);
     };
     sim_TrunkedFleet(SIM_MPT, {called, caller});
+}
+
+TEST(GroupCallChance, WhoeverNeedsHelpAsACallConnectsAtOnceGetsThrough) {
+    constexpr uint32_t PERIOD_MS = 20'000, ROUNDS = 8, FIRST_MS = 240, STEP_MS = 25;
+    const SimSite site("mpt");
+    const auto called = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        SimApplication app;
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            const uint32_t afterMs = FIRST_MS + round * STEP_MS;
+            SCOPED_TRACE(std::to_string(afterMs) + " ms later");
+            sim_RunUntil(CALLS_MS + round * PERIOD_MS + afterMs);
+            app.put(EMERGENCY);
+            sim_RunFor(3000);
+            EXPECT_GT(site.timesPrinted("< RQE"), round) << simPanel_Text();
+            EXPECT_TRUE(callMgr_IsEmergencyCall());
+            app.del(EMERGENCY);
+        }
+    };
+    const auto caller = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            sim_RunUntil(CALLS_MS + round * PERIOD_MS);
+            radio.dial("40");
+            sim_RunFor(PERIOD_MS / 2);
+            radio.send("86");
+        }
+        sim_RunFor(PERIOD_MS);
+    };
+    sim_TrunkedFleet(SIM_MPT, {called, caller},
+                     [](Personality& pages) { pages.set(numbering_ringsFirst, SIM_MPT, 0, 0); });
 }

@@ -60,6 +60,10 @@ bool wants(const MptGrant& grant) {
     const bool asGroup = grant.gtcMatch & MPT_MATCH_GROUP;
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
     if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
+    if (mpt_HasTurnedAway({grant.gtcPfix, grant.gtcIdent1, grant.gtcIdent2})) {
+        mpt_WithdrawAnswer();
+        return false;
+    }
     if (mpt_AwaitsData() && onlyAsGroup) return false;
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();

@@ -2,12 +2,12 @@
 
 #include <utility>
 
+#include "platform/osClock.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/hunting/huntMachine.h"
 #include "trunking/mpt1327/mptIdentity.h"
 #include "trunking/mpt1327/mptOutgoing.h"
 #include "trunking/mpt1327/mptRegistration.h"
-#include "trunking/mpt1327/mptRequest.h"
 #include "trunking/mpt1327/mptTimers.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -29,6 +29,7 @@ struct MptIncomingState {
     MptRequestParties ahy;
     uint16_t site;  // its identity
     bool alerted;
+    uint64_t turnedAwayMs;
 
     Told told;
     MptRequestRecord request;
@@ -250,6 +251,7 @@ void mpt_OnIncomingHook() {
     if (self.told == TELLS_DECLINE || self.told == WITHDRAWS_ANSWER) return;
     tellTerminalOfOwnEnd();
     if (!self.alerted) {
+        self.turnedAwayMs = osClock_Milliseconds();
         mpt_EndIncoming(TRUNK_EVENT_CANCELLED);
     } else if (self.told == TELLS_ANSWER && self.requestSent && !self.answerAccepted) {
         tell(WITHDRAWS_ANSWER, MPT_CLASS_CANCEL, MPT_KIND_RQX, 0);
@@ -275,6 +277,11 @@ void mpt_EndIncomingElsewhere() {
 
 bool mpt_IsIncomingDeclined() {
     return mpt_GetCallPhase() == MPT_PHASE_INCOMING && self.told >= TELLS_DECLINE;
+}
+
+bool mpt_HasTurnedAway(const MptRequestParties& grant) {
+    constexpr uint32_t GRANTED_WITHIN_MS = 2000;
+    return grant == self.ahy && osClock_Milliseconds() < self.turnedAwayMs + GRANTED_WITHIN_MS;
 }
 
 void mpt_NotifyIncomingEnd() {

@@ -3,6 +3,7 @@
 #pragma once
 #include "trunking/mpt1327/mptCall.h"
 #include "trunking/mpt1327/mptReceive.h"
+#include "trunking/mpt1327/mptRequest.h"
 
 void mpt_InitIncoming();
 
@@ -20,4 +21,6 @@ void mpt_NotifyIncomingEnd();  // the call manager hears whether the user has mi
 
 bool mpt_IsIncomingEmergency();
 bool mpt_IsIncomingDeclined();
+// A call that doesn't ring is granted a moment after the radio's answer, whatever its user does.
+bool mpt_HasTurnedAway(const MptRequestParties& grant);
 bool mpt_IsCaller(MptParty party);
