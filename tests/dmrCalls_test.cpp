@@ -2373,6 +2373,20 @@ TEST(DmrCalls, WhoTalksOrWritesToAllAsARepeaterFallsAsleepReachesThem) {
     }
 }
 
+// Others have no idle bursts, which say that they may.
+TEST(DmrCalls, WhoTalksAsARepeaterFallsAsleepRightBehindTheHangTimeIsHeard) {
+    for (uint32_t ms = 8160; ms <= 8400; ms += 40) {
+        const SimSite repeater("repeater");
+        repeater.type("idle 0");
+        const auto listens = [ms] {
+            simDmr_Talk(4000, 5000);
+            EXPECT_TRUE(simDmr_HearsAt(ms + 800)) << ms;
+        };
+        const auto talks = [ms] { simDmr_Talk(ms, ms + 1000); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, listens), simDmr_Radio(SIM_DMR_REPEATER, talks)});
+    }
+}
+
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
     for (const uint32_t lateMs : {100, 1500}) {

@@ -15,6 +15,7 @@ constexpr uint64_t beatsOf(uint32_t ms) { return (ms + BEAT_MS - 1) / BEAT_MS; }
 constexpr uint64_t FRAME = 2;
 constexpr uint64_t TALKER_LOST = beatsOf(360 + 150);  // his next superframe is overdue
 constexpr uint64_t HANG = beatsOf(3000);
+constexpr uint64_t AWAITS_TALKER = beatsOf(500);  // who has woken it
 
 struct Slot {
     SiteBurst waiting[4];  // a radio's frames aren't in step with ours
@@ -96,7 +97,10 @@ void hear(unsigned, const AirMessage& message, bool isClear) {
         return;
     }
     site_Trace(nameOf(burst.slot), SITE_HEARD, siteBurst_Text(burst));
-    if (isWakeUp(burst)) setAwake(true);
+    if (isWakeUp(burst)) {
+        setAwake(true);
+        self.sleepsAt = std::max(self.sleepsAt, self.beat + AWAITS_TALKER);
+    }
     if (!self.isAwake) return;
     stayAwake(self.beat);
     if (isWakeUp(burst) || burst.type == SITE_IDLE) return;

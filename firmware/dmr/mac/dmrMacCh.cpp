@@ -70,6 +70,7 @@ constinit struct {
 
     bool hasSync;
     bool isIdle;
+    unsigned terminators;  // in a row
     uint16_t syncParameter = FIRST_SYNC_PARAMETER;
     uint16_t colourCode = DMR_NO_COLOUR_CODE;
     TimeoutHolder syncWait{.callback = onSyncMissing};
@@ -281,6 +282,7 @@ void dmrMacCh_Start(const DmrChannelParams& params) {
     self.slots = params.channelWord & DMR_SLOTS;
     self.change = {};
     self.hasSync = self.isIdle = false;
+    self.terminators = 0;
     self.stopReported = true;
     self.colourCode = DMR_NO_COLOUR_CODE;
     self.syncParameter = FIRST_SYNC_PARAMETER;
@@ -305,7 +307,11 @@ void dmrMacCh_RemoveTimeslot(uint16_t slots) { askForChange(slots, false); }
 bool dmrMacCh_IsIdle() { return self.state == IDLE; }
 bool dmrMacCh_TakesJobs() { return self.state == RUNS || self.state == WORKS; }
 bool dmrMacCh_HasSync() { return self.hasSync; }
-bool dmrMacCh_IsRepeaterIdle() { return self.isIdle; }
+// In the hang time it repeats the end of the call, and may leave the air right behind that.
+bool dmrMacCh_IsRepeaterIdle() {
+    constexpr unsigned OF_HANG_TIME = 8;  // for half a second
+    return self.isIdle || self.terminators >= OF_HANG_TIME;
+}
 uint16_t dmrMacCh_ChannelWord() { return wordOf(self.slots); }
 DmrChannelMode dmrMacCh_Mode() { return self.params.mode; }
 
@@ -388,6 +394,7 @@ void dmrMacCh_OnBurst(uint16_t slots, DmrTiming timing, const DmrBurst& burst, b
     const uint16_t channelWord = wordOf(ofChannel ? self.slots : slots);
     if (burst.type != DMR_BURST_EMBEDDED_LC && burst.type != DMR_BURST_SHORT_LC) {
         self.isIdle = burst.type == DMR_BURST_IDLE;
+        self.terminators = burst.type == DMR_BURST_TERMINATOR ? self.terminators + 1 : 0;
         dmrMac_ReportChannelEvent(channelWord, bad ? DMR_CH_BAD_BURST : DMR_CH_BURST);
     }
     if (!bad) dmrMacRx_Dispatch({burst, channelWord, timing});
