@@ -294,7 +294,7 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
 // They are soon over, and he who holds the key needn't press it again.
 TEST(DmrSpeech, PoliteRadioTalksBehindTheDataOfAnother) {
     constexpr uint32_t WRITES_MS = 3000, LONGEST_WAIT_MS = 1200, ENDS_MS = 12'000;
-    for (uint32_t behindMs = 200; behindMs <= 700; behindMs += 100) {
+    for (uint32_t behindMs = 200; behindMs <= 700; behindMs += 20) {
         SCOPED_TRACE(behindMs);
         const uint32_t talksMs = WRITES_MS + behindMs;
         const auto writes = [] {

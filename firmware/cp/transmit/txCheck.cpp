@@ -26,7 +26,7 @@ constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
 constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts what it has sent
-constexpr uint32_t LONGEST_IDENTITY_MS = 2000, USUAL_IDENTITY_MS = 1200;
+constexpr uint32_t LONGEST_IDENTITY_MS = 2000, LONG_WAIT_MS = 1200;
 constexpr uint32_t LEAST_WAIT_MS = 500;  // where there is a packet
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
@@ -53,7 +53,7 @@ constinit struct {
 
     bool checking;
     bool awaitsPacket;
-    bool awaitsIdentity;  // in tones
+    bool awaitsLong;  // tones, or a second packet
     uint64_t askedMs;
     uint64_t turnMs;  // when it may begin behind that; 0: that isn't over
     uint32_t waitedMs;
@@ -321,8 +321,8 @@ bool isTooSoon() {
     if (!self.awaitsPacket) return false;
     const uint64_t nowMs = osClock_Milliseconds();
     if (self.turnMs == 0) {
-        self.turnMs = self.awaitsIdentity ? (nowMs + self.askedMs + USUAL_IDENTITY_MS) / 2
-                                          : self.askedMs + LEAST_WAIT_MS;
+        self.turnMs = self.awaitsLong ? (nowMs + self.askedMs + LONG_WAIT_MS) / 2
+                                      : self.askedMs + LEAST_WAIT_MS;
     }
     if (nowMs >= self.turnMs) return false;
     osTimer_Start(self.checkTimer, static_cast<uint32_t>(self.turnMs - nowMs));
@@ -354,17 +354,25 @@ void wait(const VetoQuestion& question) {
         digital->setDecidedHook(checkAgain);
     }
     self.awaitsPacket = isAmidPacket(question);
-    self.awaitsIdentity = selcall_HearsEndOfOver();
+    self.awaitsLong = selcall_HearsEndOfOver();
     self.askedMs = osClock_Milliseconds();
     self.turnMs = 0;
     osTimer_Start(self.checkTimer, waitsForFreeChannel(question) ? LONGEST_REPEATED_MS
-                                   : self.awaitsIdentity         ? LONGEST_IDENTITY_MS
+                                   : self.awaitsLong             ? LONGEST_IDENTITY_MS
                                    : self.awaitsPacket           ? LONGEST_PACKET_MS
                                                                  : LONGEST_CHECK_MS);
 }
 
 void onWaitOver() {
     if (!self.checking || osTimer_IsRunning(self.checkTimer)) return;  // of an earlier check
+    const uint64_t waitedMs = osClock_Milliseconds() - self.askedMs;
+    // Before its turn the packet may have been acknowledged, or another one may have begun.
+    if (self.turnMs != 0 && waitedMs < LONGEST_PACKET_MS && judge(self.question) == VETO_LATER) {
+        self.awaitsLong = true;
+        self.turnMs = 0;
+        osTimer_Start(self.checkTimer, static_cast<uint32_t>(LONGEST_PACKET_MS - waitedMs));
+        return;
+    }
     const VetoAnswer answer = judgeNow(self.question);
     answerWaiting(answer == VETO_LATER ? VETO_UNDECIDED_IN_TIME : answer);
 }
