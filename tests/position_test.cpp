@@ -213,8 +213,11 @@ TEST(Position, ComesFromTheControllerWhereTheRadioHasNoReceiver) {
         EXPECT_EQ(client.get("location/v0"), "5.03 No GPS fix");
         EXPECT_EQ(tellSentence(port, "GPRMC,120000,A,0130.0,S,00200.0,W,0,0,010125,,"), "");
         EXPECT_EQ(tellSentence(port, "GPGGA,120000,0130.0,S,00200.0,W,1,08,1.0,25.5,M,,M,,"), "");
-        const auto info = sim_Decoded<api_LocationInfo>(client.get("location/v0"));
-        EXPECT_EQ(std::tuple(info.lat, info.lon, info.altitude), std::tuple(-1.5, -2.0, 25.5f));
+        for (const uint32_t laterMs : {0, 5000}) {  // a receiver that isn't to be used stays asleep
+            sim_RunFor(laterMs);
+            const auto info = sim_Decoded<api_LocationInfo>(client.get("location/v0"));
+            EXPECT_EQ(std::tuple(info.lat, info.lon, info.altitude), std::tuple(-1.5, -2.0, 25.5f));
+        }
         EXPECT_EQ(port.ask("w0801"), "");
         EXPECT_EQ(client.get("location/v0"), "5.03 No GPS fix");
     }));

@@ -46,6 +46,7 @@ void selectSystems() {
 void powerDownUnlessWanted() {
     if (isWanted()) return;
     gps_DeleteTimer(self.setupTimer);
+    gps_StopAiding();  // each question would wake it
     ubx_RequestBackup(self.device, 0);
     if (!gps_IsReceiverConfigured()) return;
     dev_SetTxCallback(self.device, DEVICE_WHEN_ALL_SENT,
