@@ -482,6 +482,7 @@ TEST(DmrSiteData, TwoTerminalsExchangePacketsAtEachRate) {
         ASSERT_NE(radio.await("a4", 10'000), "");
         for (const std::string sizeClass : classes) {
             EXPECT_EQ(radio.await("a2"), "a20007d100" + sizeClass + "0000" + data);
+            EXPECT_TRUE(otap_IsInCall()) << "an update would end it";
         }
         radio.listen(1000);
         radio.send("A348692121");

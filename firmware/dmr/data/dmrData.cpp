@@ -15,8 +15,6 @@
 
 namespace {
 
-constexpr uint32_t DATA_PRIORITY = 4;
-
 enum DmrDataConnState : uint8_t {
     DMR_CONN_IDLE,
     DMR_CONN_REQUESTED,  // the radio has been asked for
@@ -122,8 +120,8 @@ void postOffer(DmrOfferedCall call, TrunkAddress party, uint32_t sequence) {
 
 void request() {
     self.state = DMR_CONN_REQUESTED;
-    osMsg_Call<pers_SlotRequest>(TASK_ID_PERS, &self.radio, DATA_PRIORITY, DATA_PRIORITY, true,
-                                 ++self.requests);
+    osMsg_Call<pers_SlotRequest>(TASK_ID_PERS, &self.radio, TRUNK_PRIORITY_PACKETS,
+                                 TRUNK_PRIORITY_PACKETS, true, ++self.requests);
 }
 void activate() {
     self.state = DMR_CONN_ACTIVE;

@@ -44,6 +44,7 @@
 #include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/calls/callRetry.h"
 #include "trunking/calls/trunkedMode.h"
 #include "trunking/dialling/dialRecords.h"
 
@@ -54,11 +55,11 @@ constexpr uint16_t STACK_RECORDS = 23;
 // Also one whose call for help has yet to go on behind a restart.
 bool needsHelp() { return inFn_HoldIsActive() || sysman_IsInEmergency() || alarmMon_IsAlarming(); }
 
-// Not in one that carries data, as those with an update's server do. Another task asks.
+// Not in one that carries packets, as those with an update's server do. Another task asks.
 bool isInCall() {
     const SchedulerLock lock;
     return rxCall_IsInCall() || callFlag_IsActive() || pers_IsMessageUnderWay() ||
-           (callMgr_HasCall() && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION));
+           (callMgr_HasCall() && callMgr_HeldPriority() != TRUNK_PRIORITY_PACKETS);
 }
 
 constexpr void (*starts[])() = {
