@@ -300,6 +300,7 @@ bool awaitOwnReport(Service* service) {
 }
 
 void start(Service* service) {
+    if (service->indicationTaken) return;  // it was over before its channel came
     if (awaitOwnReport(service)) return;
     service->starting = false;
     service->startMs = osClock_Milliseconds();
