@@ -207,6 +207,23 @@ TEST(PortCallers, ATerminalBeginsWithALineOfItsOwn) {
     });
 }
 
+TEST(PortCallers, ATerminalMayWriteAnyNumberOfLinesAtOnce) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_MPT);
+    withPort(pages, ports_map27Port, [] {
+        SimCaller caller(PORT);
+        std::string lines;
+        while (lines.size() < 11'000) lines += "90 0000\r";
+        caller.say(lines);
+        sim_RunFor(3000);
+        sim_NewErrors();
+        caller.heard.clear();
+        caller.say("B083\r");
+        const std::string version = terminalLink_ToHex(baseLib_VersionString());
+        EXPECT_NE(caller.heard.find("0603" + version), std::string::npos) << caller.heard;
+    });
+}
+
 TEST(PortCallers, ASessionEndsWithItsTerminal) {
     Personality pages = pages_Default();
     sim_PutIntoSystem(pages, SIM_MPT);

@@ -8,6 +8,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "platform/osMsg.h"
+#include "platform/osTask.h"
 #include "platform/sysErr.h"
 
 namespace {
@@ -85,14 +86,21 @@ void assemble(StreamPort& port, uint8_t byte) {
 
 void dev_StreamRxCallback(uintptr_t channel);
 
+uintptr_t awaitBytes(uintptr_t channel) {
+    const StreamPort& port = dev_StreamPortOfChannel(static_cast<uint32_t>(channel));
+    if (hasChannel(port)) dev_SetRxCallback(port.device, 1, 0, dev_StreamRxCallback);
+    return 0;
+}
+
+// A line at a time: a network may bring them faster than others can follow what they ask for.
 void dev_StreamReceive(uint32_t channel) {
     StreamPort& port = dev_StreamPortOfChannel(channel);
     if (!hasChannel(port)) return;
-    uint8_t bytes[256];
-    while (const uint16_t count = dev_Read(port.device, bytes, sizeof bytes)) {
-        for (uint16_t i = 0; i < count; i++) assemble(port, bytes[i]);
+    for (uint8_t byte; dev_Read(port.device, &byte, 1) == 1;) {
+        assemble(port, byte);
+        if (port.lineLength == 0) break;
     }
-    dev_SetRxCallback(port.device, 1, 0, dev_StreamRxCallback);
+    osTask_RunWhenIdle(awaitBytes, channel);
 }
 
 void dev_StreamRxCallback(uintptr_t channel) {
