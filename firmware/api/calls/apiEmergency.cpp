@@ -36,10 +36,10 @@ void change(Status status) {
 void setSupported(bool supported) { change({supported, self.status.active, self.status.cycling}); }
 
 void onSettings(const TextSettings& settings) {
-    setSupported(settings.features & FEATURE_EMERGENCY);
+    if (!sysman_IsNormalOperation()) setSupported(settings.features & FEATURE_EMERGENCY);
 }
 
-// Only DMR channels and trunked systems tell their settings, and a scan goes on without a word.
+// Before each call, too, since a scan goes on without a notice.
 void lookAtChannel() {
     if (sysman_IsNormalOperation()) setSupported(emergency_IsAllowed());
 }

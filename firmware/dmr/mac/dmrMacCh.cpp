@@ -308,7 +308,7 @@ bool dmrMacCh_IsIdle() { return self.state == IDLE; }
 bool dmrMacCh_TakesJobs() { return self.state == RUNS || self.state == WORKS; }
 bool dmrMacCh_HasSync() { return self.hasSync; }
 // In the hang time it repeats the end of the call, and may leave the air right behind that.
-bool dmrMacCh_IsRepeaterIdle() {
+bool dmrMacCh_MayRepeaterSleep() {
     constexpr unsigned OF_HANG_TIME = 8;  // for half a second
     return self.isIdle || self.terminators >= OF_HANG_TIME;
 }

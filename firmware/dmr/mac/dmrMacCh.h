@@ -13,8 +13,8 @@ void dmrMacCh_RemoveTimeslot(uint16_t slots);
 bool dmrMacCh_IsIdle();
 bool dmrMacCh_TakesJobs();
 bool dmrMacCh_HasSync();
-bool dmrMacCh_IsRepeaterIdle();   // or has been, before it fell asleep
-uint16_t dmrMacCh_ChannelWord();  // with the timeslots in use
+bool dmrMacCh_MayRepeaterSleep();  // at any moment, or it does
+uint16_t dmrMacCh_ChannelWord();   // with the timeslots in use
 DmrChannelMode dmrMacCh_Mode();
 DmrLinkMode dmrMacCh_LinkMode();
 

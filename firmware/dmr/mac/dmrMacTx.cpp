@@ -197,7 +197,8 @@ bool isAnswer(const DmrTxJob& job) {
 }
 // A repeater that has nothing to do falls asleep at any moment, which the radio notices too late.
 bool mayFallAsleep(const DmrTxJob& job) {
-    return dmrMacCh_IsRepeaterIdle() && job.wakeUps == 0 && !isAnswer(job) && mayWakeRepeater(job);
+    return dmrMacCh_MayRepeaterSleep() && job.wakeUps == 0 && !isAnswer(job) &&
+           mayWakeRepeater(job);
 }
 
 void begin(DmrTxJob* job) {
