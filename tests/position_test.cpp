@@ -678,8 +678,11 @@ TEST(Position, OfTwoWhoWaitForItsEndToTalkOneIsHeard) {
             EXPECT_EQ(sim_TransmitsWithin(100), isFirst);
         };
     };
-    sim_Fleet({tracking(reports), tracking(talks(REPORTS_MS + 350, true), bePolite),
-               tracking(talks(REPORTS_MS + 550, false), bePolite)});
+    for (const uint32_t firstMs : {REPORTS_MS + 150, REPORTS_MS + 350}) {
+        SCOPED_TRACE(firstMs);
+        sim_Fleet({tracking(reports), tracking(talks(firstMs, true), bePolite),
+                   tracking(talks(firstMs + 200, false), bePolite)});
+    }
 }
 
 TEST(Position, GoesAlongWithSpeechButNotTooOften) {

@@ -26,8 +26,7 @@ constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
 constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts what it has sent
-constexpr uint32_t LONGEST_IDENTITY_MS = 2000, LONG_WAIT_MS = 1200;
-constexpr uint32_t LEAST_WAIT_MS = 500;  // where there is a packet
+constexpr uint32_t LONGEST_IDENTITY_MS = 2000;
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
 
@@ -53,9 +52,9 @@ constinit struct {
 
     bool checking;
     bool awaitsPacket;
-    bool awaitsLong;  // tones, or a second packet
     uint64_t askedMs;
     uint64_t turnMs;  // when it may begin behind that; 0: that isn't over
+    uint64_t lastMs;  // when it gives up
     uint32_t waitedMs;
     VetoQuestion question;
     SoftTimer* checkTimer;
@@ -315,15 +314,11 @@ void answerWaiting(VetoAnswer answer) {
 }
 
 // Several may have waited for the end of the same packet. They begin in the order in which they
-// have pressed PTT, and the second hears the first. Tones take so long that all would have waited
-// enough: there they begin half as far apart as they have pressed.
+// have pressed PTT, half as far apart, and the second hears the first.
 bool isTooSoon() {
     if (!self.awaitsPacket) return false;
     const uint64_t nowMs = osClock_Milliseconds();
-    if (self.turnMs == 0) {
-        self.turnMs = self.awaitsLong ? (nowMs + self.askedMs + LONG_WAIT_MS) / 2
-                                      : self.askedMs + LEAST_WAIT_MS;
-    }
+    if (self.turnMs == 0) self.turnMs = (nowMs + self.askedMs + LONGEST_PACKET_MS) / 2;
     if (nowMs >= self.turnMs) return false;
     osTimer_Start(self.checkTimer, static_cast<uint32_t>(self.turnMs - nowMs));
     return true;
@@ -354,24 +349,23 @@ void wait(const VetoQuestion& question) {
         digital->setDecidedHook(checkAgain);
     }
     self.awaitsPacket = isAmidPacket(question);
-    self.awaitsLong = selcall_HearsEndOfOver();
     self.askedMs = osClock_Milliseconds();
     self.turnMs = 0;
-    osTimer_Start(self.checkTimer, waitsForFreeChannel(question) ? LONGEST_REPEATED_MS
-                                   : self.awaitsLong             ? LONGEST_IDENTITY_MS
-                                   : self.awaitsPacket           ? LONGEST_PACKET_MS
-                                                                 : LONGEST_CHECK_MS);
+    const uint32_t longestMs = waitsForFreeChannel(question) ? LONGEST_REPEATED_MS
+                               : selcall_HearsEndOfOver()    ? LONGEST_IDENTITY_MS
+                               : self.awaitsPacket           ? LONGEST_PACKET_MS
+                                                             : LONGEST_CHECK_MS;
+    self.lastMs = self.askedMs + longestMs;
+    osTimer_Start(self.checkTimer, longestMs);
 }
 
 void onWaitOver() {
     if (!self.checking || osTimer_IsRunning(self.checkTimer)) return;  // of an earlier check
-    const uint64_t waitedMs = osClock_Milliseconds() - self.askedMs;
+    const uint64_t nowMs = osClock_Milliseconds();
     // Before its turn the packet may have been acknowledged, or another one may have begun.
-    if (self.turnMs != 0 && waitedMs < LONGEST_PACKET_MS && judge(self.question) == VETO_LATER) {
-        self.awaitsLong = true;
+    if (nowMs < self.lastMs && judge(self.question) == VETO_LATER) {
         self.turnMs = 0;
-        osTimer_Start(self.checkTimer, static_cast<uint32_t>(LONGEST_PACKET_MS - waitedMs));
-        return;
+        return osTimer_Start(self.checkTimer, static_cast<uint32_t>(self.lastMs - nowMs));
     }
     const VetoAnswer answer = judgeNow(self.question);
     answerWaiting(answer == VETO_LATER ? VETO_UNDECIDED_IN_TIME : answer);
