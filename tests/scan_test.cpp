@@ -1156,6 +1156,27 @@ TEST(Scan, LetsItsUserAnswerAtAnyMoment) {
     });
 }
 
+// The radio goes to one of its channels for the message, and whoever talks needs it there, too.
+TEST(Scan, LetsAControllerTalkAlsoAsItsMessageBegins) {
+    const auto dmr = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, SIMPLEX});
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    };
+    onRadio(dmr, [] {
+        SimController port;
+        for (uint32_t ms = 0; ms < 40; ms += 4) {
+            start(LIST_WATCH);
+            port.send("d98200901");  // a status
+            sim_RunFor(ms);
+            port.send("f91");
+            sim_RunFor(3000);
+            EXPECT_TRUE(pers_IsSerialTalkOn()) << ms << " ms behind the message";
+            port.send("f90");
+            sim_RunFor(20'000);
+        }
+    });
+}
+
 // The channel that it has checked last needs a call of its own before speech.
 TEST(Vote, WithinAScanIsAnsweredWhereItStands) {
     const auto change = [](Personality& pages) {

@@ -18,6 +18,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/scrambler.h"
 #include "pers/talk/transmitting.h"
+#include "platform/BaseLibrary/boundedList.h"
 #include "settings/channels.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
@@ -29,15 +30,16 @@ constexpr uint32_t PRIORITY_SHOWN_CALL = 5;  // the call must first vanish from 
 
 constexpr uint32_t SYSTEM_BEARER = 0;
 
+struct PendingSelection {
+    SelectionCallback callback;
+    ChannelEntry channel;
+};
+using Selections = BoundedList<PendingSelection, 4>;  // talk keys, transmitters, services, places
+
 constinit struct {
     PendingRelease releases[ACT_SLOTS];
 
-    struct {
-        bool pending;
-        bool cancellable;
-        ChannelEntry channel;
-        SelectionCallback callback;
-    } selection;
+    Selections selections;  // in turn
 
     ChannelEntry lastUserTarget = ENTRY_NONE;
     void (*profileHook)();
@@ -106,10 +108,8 @@ void runRelease(uint8_t slot) {
 
 // --- Selection
 
-ChannelSelection waitForSelection(ChannelEntry channel, SelectionCallback callback,
-                                  bool cancellable) {
-    self.selection = {true, cancellable, channel, callback};
-    return SELECTION_PENDING;
+ChannelSelection waitForSelection(ChannelEntry channel, SelectionCallback callback) {
+    return self.selections.add({callback, channel}) ? SELECTION_PENDING : SELECTION_REFUSED;
 }
 
 // How the user hears of a refusal.
@@ -206,12 +206,11 @@ void pers_TellReleased(uint8_t slot, const PendingRelease& release) {
     if (callback.released) callback.released(slot, release.requester, callback.argument);
 }
 
-ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCallback callback,
-                                              bool cancellable) {
+ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCallback callback) {
     ChannelEntry wanted;
     dbGet_IsChannel(channel, &wanted);
     const ChannelActivity& head = actList_Head();
-    if (persScan_IsChannelRequested() || self.selection.pending) return SELECTION_REFUSED;
+    if (persScan_IsChannelRequested()) return SELECTION_REFUSED;
     if (head.target == ACT_NO_TARGET) return SELECTION_REFUSED;
     switch (head.state) {
         case ACT_QUEUED:
@@ -223,11 +222,11 @@ ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCal
         case ACT_RELEASING:
         case ACT_ABORTED:
             if (persScan_OccupiesChannel()) return SELECTION_REFUSED;
-            return waitForSelection(wanted, callback, cancellable);
+            return waitForSelection(wanted, callback);
         case ACT_ACTIVE:
             if (head.activityKind == ACT_KIND_SCAN) {
-                convAdapt_PostGoTo(wanted);
-                return waitForSelection(wanted, callback, cancellable);
+                if (self.selections.empty()) convAdapt_PostGoTo(wanted);
+                return waitForSelection(wanted, callback);
             }
             if (wanted == ACT_NO_TARGET || wanted == head.target) return SELECTION_SAME;
             return SELECTION_OTHER;
@@ -239,31 +238,30 @@ ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCal
     return SELECTION_REFUSED;
 }
 ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback callback) {
-    return pers_RequestChannelSelection(ACT_NO_TARGET, callback, true);
-}
-
-void pers_WithdrawChannelSelection(SelectionCallback callback) {
-    if (self.selection.callback == callback) self.selection = {};
+    return pers_RequestChannelSelection(ACT_NO_TARGET, callback);
 }
 
 void pers_ResolvePendingSelection(ChannelSelection result, ChannelEntry channel) {
-    if (!self.selection.pending) return;
-    const auto selection = std::exchange(self.selection, {});
-    const bool isMeant = selection.channel == ACT_NO_TARGET || selection.channel == channel;
-    if (selection.callback) selection.callback(isMeant ? result : SELECTION_OTHER);
+    for (const PendingSelection& selection : std::exchange(self.selections, {})) {
+        const bool isMeant = selection.channel == ACT_NO_TARGET || selection.channel == channel;
+        selection.callback(isMeant ? result : SELECTION_OTHER);
+    }
 }
 
-void pers_CancelPendingSelection() {
-    if (self.selection.pending && !self.selection.cancellable) return;
-    pers_ResolvePendingSelection(SELECTION_CANCELLED, ACT_NO_TARGET);
-    if (!isFreeScan(actList_Head())) return;
+void pers_CancelPendingSelection(SelectionCallback callback) {
+    const Selections former = std::exchange(self.selections, {});
+    for (const PendingSelection& selection : former) {
+        if (selection.callback != callback) self.selections.add(selection);
+    }
+    if (!self.selections.empty() || !isFreeScan(actList_Head())) return;
     if (pers_ChanHasOnlyReported()) return convAdapt_PostFreeAfterReport();
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_FREE_CHANNEL);
 }
 
 bool pers_IsSelectionPending(ChannelEntry* channel) {
-    *channel = self.selection.channel;
-    return self.selection.pending;
+    if (self.selections.empty()) return false;
+    *channel = self.selections[0].channel;
+    return true;
 }
 
 void pers_RetryAbortedActivity() {

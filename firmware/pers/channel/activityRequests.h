@@ -65,16 +65,14 @@ enum ChannelSelection : uint8_t {
     SELECTION_OTHER,
     SELECTION_PENDING,  // the callback tells
     SELECTION_REFUSED,
-    SELECTION_CANCELLED,
 };
 using SelectionCallback = void (*)(ChannelSelection result);
-ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCallback callback,
-                                              bool cancellable);
+ChannelSelection pers_RequestChannelSelection(ChannelEntry channel, SelectionCallback callback);
 ChannelSelection pers_RequestAnyChannelSelection(SelectionCallback callback);
-void pers_WithdrawChannelSelection(SelectionCallback callback);
-void pers_CancelPendingSelection();  // if it is cancellable; a scan goes on
+// Whoever has asked, or null, no longer needs it: a scan goes on, unless others wait for it.
+void pers_CancelPendingSelection(SelectionCallback callback);
 void pers_ResolvePendingSelection(ChannelSelection result, ChannelEntry channel);
-bool pers_IsSelectionPending(ChannelEntry* channel);
+bool pers_IsSelectionPending(ChannelEntry* channel);  // of the first who waits
 void pers_RetryAbortedActivity();
 
 // --- Who has it

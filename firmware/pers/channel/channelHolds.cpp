@@ -171,7 +171,7 @@ void persLoc_OnFixDelivered(bool delivered) {
     LocationDelivery result = comesLater ? LOCREP_RETRY_AFTER_CALL : LOCREP_FAILED;
     if (delivered) result = LOCREP_DELIVERED;
     if (self.reportsPositions) locRep_PostDeliveryResult(result);
-    pers_CancelPendingSelection();
+    pers_CancelPendingSelection(nullptr);
 }
 
 // Others talk. The radio may be barred from the channel then; and on an analog one nobody could

@@ -245,10 +245,7 @@ void svc_OnSelectionResult(ChannelSelection result);
 void svc_OnChannelReleased(uint8_t, Requester, uintptr_t argument) {
     auto* service = reinterpret_cast<Service*>(argument);
     service->channelSlot = ACT_NO_SLOT;
-    if (service->flags & SVC_NEEDS_SELECTION) {
-        if (service->awaitsSelection) pers_WithdrawChannelSelection(svc_OnSelectionResult);
-        pers_CancelPendingSelection();
-    }
+    if (service->flags & SVC_NEEDS_SELECTION) pers_CancelPendingSelection(svc_OnSelectionResult);
     if (service->result == SERVICE_DONE) {
         svc_Free(service);
     } else {
@@ -344,7 +341,6 @@ void svc_OnSelectionResult(ChannelSelection result) {
             service->awaitsSelection = true;
             return;
         case SELECTION_REFUSED:
-        case SELECTION_CANCELLED:
             return svc_AbortCurrent(SERVICE_REFUSED);
         case SELECTION_OTHER:
             service->flags |= SVC_NEEDS_CHANNEL;
@@ -372,7 +368,7 @@ bool svc_StartNext() {
         svc_OnSelectionResult(SELECTION_SAME);
     } else if (dbGet_IsChannel(service->channel, &valid)) {
         svc_OnSelectionResult(
-            pers_RequestChannelSelection(service->channel, svc_OnSelectionResult, false));
+            pers_RequestChannelSelection(service->channel, svc_OnSelectionResult));
     } else {
         svc_AbortCurrent(SERVICE_WITHOUT_CHANNEL);
     }

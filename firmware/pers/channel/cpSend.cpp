@@ -62,17 +62,14 @@ ChannelAnswer chanUserHooks_RequestChannel() {
             return CHANNEL_COMES;
         case SELECTION_OTHER:
         case SELECTION_REFUSED:
-        case SELECTION_CANCELLED:
             break;
     }
     return CHANNEL_DENIED;
 }
 
-// Somebody who wants to talk may await it by now.
 void chanUserHooks_Cancel() {
-    ChannelEntry channel;
-    const bool isOthers = pers_IsSelectionPending(&channel) && pers_ChanGateState() != GATE_HELD;
-    if (!isOthers) pers_CancelPendingSelection();
+    pers_ChanGateRelease();
+    pers_CancelPendingSelection(chanUserHooks_OnSelection);
 }
 
 void confirmFree() { osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_FREE); }

@@ -83,7 +83,7 @@ constexpr TestCompletion testCompletions[] = {
 };
 
 void completeTestCommand(uint16_t event) {
-    if (self.awaiting == TEST_TRANSMIT) pers_CancelPendingSelection();
+    if (self.awaiting == TEST_TRANSMIT) pers_CancelPendingSelection(nullptr);
     for (const TestCompletion& row : testCompletions) {
         if (row.command != self.awaiting || row.event != event) continue;
         TestCommandReply* reply = sidata_ReplyNew(self.awaiting);

@@ -172,10 +172,12 @@ void refuse(Key& key) {
     finish(key);
 }
 
+void linkSlot_OnChannelSelection(ChannelSelection result);
+
 // A scan that has stopped for its speech goes on.
 void refuseOnChannel(Key& key) {
     refuse(key);
-    if (!linkSlot_AnyBusy()) pers_CancelPendingSelection();
+    if (!linkSlot_AnyBusy()) pers_CancelPendingSelection(linkSlot_OnChannelSelection);
 }
 
 // --- From the key to the transmitter
@@ -212,7 +214,7 @@ void linkSlot_OnChannelSelection(ChannelSelection result) {
 void onNoChannel() {
     if (osTimer_IsRunning(self.channelGuard)) return;
     forAllThatAwaitChannel([](Key& key) { refuse(key); });
-    pers_CancelPendingSelection();
+    pers_CancelPendingSelection(linkSlot_OnChannelSelection);
 }
 void postNoChannel() { osMsg_Call<onNoChannel>(TASK_ID_PERS); }
 
@@ -253,7 +255,6 @@ void connect(Key& key) {
             return awaitChannel();
         case SELECTION_OTHER:
         case SELECTION_REFUSED:
-        case SELECTION_CANCELLED:
             return refuse(key);
     }
 }
@@ -407,7 +408,7 @@ void linkSlot_Terminate(Key& key) {
         case KEY_AWAITS_CHANNEL:
             finish(key);
             if (std::ranges::any_of(self.keys, awaitsChannel)) return;
-            pers_CancelPendingSelection();
+            pers_CancelPendingSelection(linkSlot_OnChannelSelection);
             if (self.defersForAlarm) dmrConv_PostSpeechWaits(false);
             return;
         case KEY_TRANSMITS:
