@@ -804,6 +804,20 @@ TEST(Emergency, ItsMicrophoneOpensSoonBehindPttWhereItHasntYet) {
     });
 }
 
+TEST(Emergency, ItsMicrophoneOpensAtOnceThoughItsUserHasTouchedHisTalkKey) {
+    for (const uint32_t touchedMs : {50, 200, 400, 1000}) {
+        onRadio(nullptr, [touchedMs] {
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(touchedMs);
+            buttons_Talk(true);
+            sim_RunFor(300);
+            buttons_Talk(false);
+            sim_RunFor(2000);
+            EXPECT_TRUE(rfBlock_OnAir().keyed) << "touched after " << touchedMs << " ms";
+        });
+    }
+}
+
 // Not only the first colleague wants to answer, and to ask him something.
 TEST(Emergency, ItsMicrophoneLeavesTimeForAnswersBehindPttThatWasHeard) {
     onRadio(nullptr, [] {

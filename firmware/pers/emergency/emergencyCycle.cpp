@@ -55,7 +55,9 @@ constinit struct {
     uint8_t stepUser = CHANNEL_USER_NONE;
     bool keyTalks;
     bool hasTalkedLast;  // with a key, which has ended the cycles
-    uint64_t awaitsKeySinceMs;
+    uint64_t beganMs;    // the latest cycle; 0: none has
+    bool isUnheard;      // when he presses a key: to touch it must not cost him the microphone
+    uint64_t pressedMs;
     uint64_t talkedToMs;  // with a key
     void (*onStart)();
     SoftTimer* pauseTimer;
@@ -217,6 +219,7 @@ void emergencyCycle_BeginCycle() {
         self.state = CYCLE_LISTENS;
         return;
     }
+    self.beganMs = osClock_Milliseconds();
     if (!opensMicrophone()) return emergencyCycle_EndTransmit(true);
     tell(EMERGENCY_NOTICE_CYCLE);
     const uint32_t transmitMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
@@ -249,6 +252,7 @@ void emergencyCycle_Start() {
     }
     self.state = CYCLE_STARTED;
     self.cycles = 0;
+    self.beganMs = 0;
     self.hasTalkedLast = false;
     // On DMR channels all see his alarm.
     self.isAmidTalk =
@@ -264,7 +268,8 @@ void emergencyCycle_Continue() {
     if (self.state != CYCLE_STARTED) return;
     if (self.keyTalks) {
         self.state = CYCLE_AWAITS_KEY;
-        self.awaitsKeySinceMs = osClock_Milliseconds();
+        self.isUnheard = true;
+        self.pressedMs = osClock_Milliseconds();
     } else if (emergencyTurn_IsLater(self.pauseTimer)) {
         self.state = CYCLE_LISTENS;
     } else {
@@ -280,6 +285,9 @@ void emergencyCycle_Close() {
 void emergencyCycle_RequestPause(bool forgetsUser) {
     self.keyTalks = true;
     if (!isBetween(CYCLE_ASKS, CYCLE_LISTENS)) return;
+    self.pressedMs = osClock_Milliseconds();
+    const bool isNew = self.pressedMs - self.beganMs < SPEECH_MS;
+    self.isUnheard = self.beganMs == 0 || (isNew && self.state <= CYCLE_END_TONE);
     if (forgetsUser) self.user = CHANNEL_USER_NONE;
     emergencyCycle_ReleaseLink();
     osTimer_Stop(self.pauseTimer);
@@ -291,15 +299,15 @@ void emergencyCycle_Resume() {
         self.talkedToMs = osClock_Milliseconds();
         emergencyTurn_OnSpeechEnded(true);
     }
+    if (self.state != CYCLE_AWAITS_KEY && self.state != CYCLE_PAUSED) return;
+    if (self.isUnheard && osClock_Milliseconds() - self.pressedMs < SPEECH_MS) {
+        self.state = CYCLE_STARTED;
+        return emergencyCycle_Continue();
+    }
     if (self.state == CYCLE_AWAITS_KEY) {
-        if (osClock_Milliseconds() - self.awaitsKeySinceMs < SPEECH_MS) {
-            self.state = CYCLE_STARTED;
-            return emergencyCycle_Continue();
-        }
         self.state = CYCLE_LISTENS;
         return osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(ANSWER_MS));
     }
-    if (self.state != CYCLE_PAUSED) return;
     self.hasTalkedLast = emergency_Setting(emergency_endsAfterTalk) != 0;
     if (self.hasTalkedLast && !leavesChannel()) return emergencyCycle_Finish();
     if (self.cycles == 0 && std::exchange(self.isAmidTalk, false)) {  // he may have been covered
