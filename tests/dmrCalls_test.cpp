@@ -1718,7 +1718,10 @@ void besideACallForHelp(const std::function<void()>& first, const std::function<
         sim_RunUntil(8000);
         simPanel_Hold("emergency", 1500);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, first), simDmr_Radio(SIM_DMR_DIRECT, second),
+    const auto mayScan = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, first, mayScan), simDmr_Radio(SIM_DMR_DIRECT, second),
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
 }
 
@@ -1750,6 +1753,11 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
         EXPECT_EQ(SimApplication().latestStatus().find("received 5 dmr-unit:2001"), 0u);
     };
     besideACallForHelp(writes, reads);
+    const auto writesAmidAScan = [&] {
+        scene_StartScan(LIST_WATCH);
+        writes();
+    };
+    besideACallForHelp(writesAmidAScan, reads);
 }
 
 // Three checks wait for the display, to say how they went. More of them wait to be sent.

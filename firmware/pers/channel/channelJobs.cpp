@@ -429,8 +429,7 @@ bool isOnChannel(ChannelEntry channel) {
     ChannelEntry wanted;
     if (persScan_IsActive() && pers_IsChannelBusy()) return false;
     return dbGet_IsChannel(channel, &wanted) && pers_IsHeadActiveOnTarget() &&
-           pers_FillCurrentEntry(&info) && info.channel == wanted &&
-           !(isOnScan() && dbGet_IsDmrChannel(wanted));
+           pers_FillCurrentEntry(&info) && info.channel == wanted;
 }
 
 // On analog channels a message waits for a pause by itself. A call of the user's own lasts until
