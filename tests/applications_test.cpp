@@ -7,9 +7,11 @@
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
@@ -508,6 +510,35 @@ TEST(Applications, CallForHelpAmidAScan) {
             },
             pages);
     }
+}
+
+TEST(Applications, SeeWhetherAnEmergencyIsPossibleAlsoOnceAScanHasGoneOn) {
+    constexpr uint16_t SELECTIVE = 2;
+    Personality pages = pages_Default();
+    pages.set(profile_emergencyAllowed, SELECTIVE, 0, 0);
+    pages.set(channel_profile, SIMPLEX, 0, SELECTIVE);
+    pages.set(scanList_talkOn, LIST_SCAN, 0, SCAN_LIST_TALK_ON_LAST_CHECKED);
+    user_WithRadio(
+        [] {
+            SimController().ask("g010005");
+            user_Presses("f2");
+            user_Waits(3000);
+            scene_Carrier(SIMPLEX);
+            user_Waits(2000);
+            scene_Silence(SIMPLEX);
+            user_Waits(6000);
+            SimApplication app;
+            const auto isPossible = [&] {
+                return sim_Decoded<api_EmergencyStatus>(app.get("emergency/v0")).supported;
+            };
+            bool wasPossible = false;  // it looks at other channels, too
+            for (int i = 0; i < 20 && !wasPossible; i++) {
+                user_Waits(30);
+                wasPossible = isPossible();
+            }
+            EXPECT_TRUE(wasPossible);
+        },
+        pages);
 }
 
 TEST(Applications, AskTheUserAQuestion) {

@@ -1,5 +1,7 @@
 #include "api/calls/apiEmergency.h"
 
+#include <utility>
+
 #include "pers/core/modes.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/channelMessages.h"
@@ -13,7 +15,6 @@ constexpr std::string_view STATUS = "emergency/v0";
 constexpr uint32_t START_MS = 5000;  // an emergency that hasn't begun by then was refused
 
 struct Status {
-    bool supported;
     bool active;
     bool cycling;  // the microphone has opened
     bool operator==(const Status&) const = default;
@@ -21,6 +22,8 @@ struct Status {
 
 constinit struct {
     Status status;
+    bool hasFeature;    // in a system
+    bool wasSupported;  // when observers were told
     bool intent;
     SoftTimer* starting;
 } self{};
@@ -33,15 +36,16 @@ void change(Status status) {
 
 // --- Notices
 
-void setSupported(bool supported) { change({supported, self.status.active, self.status.cycling}); }
-
-void onSettings(const TextSettings& settings) {
-    if (!sysman_IsNormalOperation()) setSupported(settings.features & FEATURE_EMERGENCY);
+// On channels a scan may change that without a notice.
+bool isSupported() { return sysman_IsNormalOperation() ? emergency_IsAllowed() : self.hasFeature; }
+void tellSupport() {
+    const bool supported = isSupported();
+    if (std::exchange(self.wasSupported, supported) != supported) coap_ResourceChanged(STATUS);
 }
 
-// Before each call, too, since a scan goes on without a notice.
-void lookAtChannel() {
-    if (sysman_IsNormalOperation()) setSupported(emergency_IsAllowed());
+void onSettings(const TextSettings& settings) {
+    self.hasFeature = settings.features & FEATURE_EMERGENCY;
+    tellSupport();
 }
 
 enum Meaning : uint8_t { COUNTS_DOWN, RUNS, CYCLES, IS_OVER };
@@ -72,9 +76,9 @@ void onEmergency(const EmergencyNotice& notice) {
         osTimer_Stop(self.starting);
         if (meaning == IS_OVER) {
             self.intent = false;
-            change({.supported = self.status.supported});
+            change({});
         } else if (meaning != COUNTS_DOWN) {
-            change({self.status.supported, true, self.status.cycling || meaning == CYCLES});
+            change({.active = true, .cycling = self.status.cycling || meaning == CYCLES});
         }
     }
 }
@@ -91,15 +95,14 @@ ApiResult getStatus(const ApiQuery&, api_EmergencyStatus& out) {
            .has_microphone_opened = self.status.active,
            .microphone_opened = self.status.cycling,
            .has_supported = true,
-           .supported = self.status.supported};
+           .supported = isSupported()};
     return API_DONE;
 }
 
 ApiResult refuse() { return api_Refuse(COAP_UNAVAILABLE, "Not supported"); }
 
 ApiResult setIntent(const ApiQuery&, ApiAnswer& answer) {
-    lookAtChannel();
-    if (!self.status.supported) return refuse();
+    if (!isSupported()) return refuse();
     if (self.intent) return API_DONE;
     self.intent = true;
     answer.code = COAP_CREATED;
@@ -111,7 +114,7 @@ ApiResult setIntent(const ApiQuery&, ApiAnswer& answer) {
 
 // An emergency may have led to a channel on which none can be started.
 ApiResult clearIntent(const ApiQuery&) {
-    if (!self.status.supported && !self.status.active) return refuse();
+    if (!isSupported() && !self.status.active) return refuse();
     self.intent = false;
     pers_PostFor(api_Requester(API_HOST_CALLS), EmergencyRequest{.code = EMERGENCY_CANCEL});
     return API_DONE;
@@ -128,7 +131,7 @@ constexpr ApiResource resources[] = {
 constexpr MsgRow notices[] = {
     on<EmergencyNotice::ID, onEmergency>,
     on<TextSettings::ID, onSettings>,
-    on<SelectionNotice::ID, lookAtChannel>,
+    on<SelectionNotice::ID, tellSupport>,
 };
 
 void start() {
