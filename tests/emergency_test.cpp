@@ -774,6 +774,47 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
     });
 }
 
+TEST(Emergency, GoesOnCallingWhereverItsUserGoesAndThoughHeTalksThereAtOnce) {
+    constexpr SceneChannel MDC1200{11};
+    const Change allowsNoneOnSimplex = [](Personality& pages) {
+        constexpr uint32_t ANALOG = 1;
+        with(Set{emergency_mayChangeChannel, 1})(pages);
+        pages.set(profile_emergencyAllowed, ANALOG, 0, 0);
+    };
+    for (const auto& [channel, calls] :
+         {std::pair{MDC1200, "MDC1200:0 "}, std::pair{SIMPLEX, "Selective:2 "}}) {
+        onRadio(allowsNoneOnSimplex, [&] {
+            tuneTo(SELECTIVE);
+            ask(EMERGENCY_START);
+            EXPECT_EQ(sentIn(4), "Selective:2 ");
+            choose(channel);
+            buttons_Talk(true);
+            sim_RunFor(4000);
+            buttons_Talk(false);
+            sim_RunFor(1000);
+            EXPECT_EQ(sentIn(16), calls);
+        });
+    }
+}
+
+TEST(Emergency, GoesOnAlsoIfItsUserGoesFurtherAtOnceBehindHisSpeech) {
+    constexpr SceneChannel TRACKING{12};
+    onRadio(with(Set{emergency_mayChangeChannel, 1}), [] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_START);
+        sim_RunFor(4000);
+        buttons_Talk(true);
+        sim_RunFor(50);
+        choose(SceneChannel{SIM_DMR_DIRECT});
+        sim_RunFor(2500);
+        buttons_Talk(false);
+        sim_RunFor(40);
+        choose(TRACKING);
+        sim_RunFor(1000);
+        EXPECT_EQ(sentIn(26), "Tracking:10 ");
+    });
+}
+
 TEST(Emergency, ItsUserHearsAnswersAlsoIfHisSpeakerWasSilenced) {
     onRadio(nullptr, [] {
         SimController().ask("f51", 500);

@@ -53,6 +53,7 @@ void emergencyChannel_OnGuardTimeout(TimeoutHolder*);
 constinit struct {
     ChannelPhase phase;
     bool hasToldStart;
+    bool moves;                            // its user has chosen another channel
     ChannelEntry scanTarget = ENTRY_NONE;  // where the interrupted scan would have talked
     const ChannelService* service;         // the newest; older ones are on their way out
     uint32_t refusals;
@@ -126,7 +127,10 @@ ArbitrateAnswer emergencyChannel_OnLeaveResult(bool, ServiceKind newcomer, void*
     const bool moves = movesFor(newcomer);
     if (!moves && newcomer != SERVICE_EMERGENCY_CHANNEL) return ARBITRATE_REJECT;
     pers_RaiseIndication(INDICATION_EMERGENCY_OVER);
-    if (moves && self.phase == PHASE_IDLE) await(PHASE_REFUSED, RETRY_MS);
+    if (moves) {  // also from a channel that it has just been granted
+        await(PHASE_REFUSED, RETRY_MS);
+        self.moves = true;
+    }
     return ARBITRATE_WAIT;
 }
 
@@ -149,7 +153,9 @@ void emergencyChannel_RequestActivity() {
     dataReq_StopWaiting();
     ChannelEntry channel;
     uint16_t settings;
-    if (!emergency_FindChannel(&channel) || !dbGet_FindEmergency(channel, &settings)) {
+    const bool isFound = emergency_FindChannel(&channel);
+    if (!isFound && self.moves) channel = emergency_Record().channel;  // none is allowed there
+    if (!(isFound || self.moves) || !dbGet_FindEmergency(channel, &settings)) {
         return emergencyChannel_OnEnded(EMERGENCY_NOTICE_NOT_ALLOWED);
     }
     auto* service = osHeap_New<ChannelService>();
@@ -274,6 +280,7 @@ void emergencyChannel_Reset() {
     await(PHASE_IDLE, 0);
     self.scanTarget = NONE;
     self.refusals = 0;
+    self.moves = false;
 }
 
 bool emergency_FindChannel(ChannelEntry* channel) {
@@ -348,7 +355,8 @@ void emergencyChannel_OnGranted(const EmergencyGranted& granted) {
 
 void emergencyChannel_OnLost() {
     if (self.phase != PHASE_AWAITS_SERVICE) return;
-    if (++self.refusals < GUARD_MS / RETRY_MS) return await(PHASE_REFUSED, RETRY_MS);
+    // Whoever has gone elsewhere may talk there at once, and still needs help behind that.
+    if (self.moves || ++self.refusals < GUARD_MS / RETRY_MS) return await(PHASE_REFUSED, RETRY_MS);
     emergencyChannel_OnEnded(EMERGENCY_NOTICE_REFUSED);
 }
 
