@@ -234,8 +234,7 @@ TEST(Alarm, WhoeverCallsForHelpHimselfEndsNoSilentOneThatHeDoesntKnowOf) {
 // There are his colleagues, and perhaps the only repeater in reach.
 TEST(Alarm, WhoeverCallsForHelpBehindASilentCallOutOfAScanIsHeardWhereThatWas) {
     const auto worker = [] {
-        constexpr uint32_t LOSES_POWER_MS = 35'000;
-        if (fleetUser_NowMs() < LOSES_POWER_MS) {
+        scene_GoesOnCalling("CTCSS", 35'000, [] {
             sim_RunUntil(2000);
             scene_HearInScan(LIST_WATCH, WITH_CTCSS);
             lie();
@@ -243,15 +242,9 @@ TEST(Alarm, WhoeverCallsForHelpBehindASilentCallOutOfAScanIsHeardWhereThatWas) {
             EXPECT_TRUE(pers_AreBothFlagsSet());
             stand();
             panel_Do("key emergency down");
-            sim_RunUntil(LOSES_POWER_MS);
-            EXPECT_EQ(scene_Transmits(), "CTCSS");
-            panel_Do("cut");
-        }
-        sim_RunFor(2000);
-        EXPECT_EQ(scene_Transmits(), "CTCSS");
+        });
     };
-    sim_Fleet({{[=] { eachStart_Run(worker); },
-                [](Personality& pages) {
+    sim_Fleet({{worker, [](Personality& pages) {
                     pages = callingSilently();
                     pages.set(powerUp_channel, 0, 0, REPEATER);
                     pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_LAST_ACTIVE);

@@ -1175,22 +1175,15 @@ TEST(Emergency, OutlastsWhateverTakesPowerAwayForAMoment) {
 }
 
 TEST(Emergency, GoesOnBehindARestartAlsoIfNoCallCanBeMadeWhereItsScanTalks) {
-    constexpr uint32_t FALLS_MS = 8000;
-    const auto victim = [=] {
-        if (fleetUser_NowMs() < FALLS_MS) {
+    const auto victim = [] {
+        scene_GoesOnCalling("Selective", 8000, [] {
             sim_RunUntil(2000);
             scene_StartScan(LIST_SCAN);
-            sim_RunUntil(FALLS_MS - 1000);
+            sim_RunUntil(7000);
             ask(EMERGENCY_START);
-            sim_RunUntil(FALLS_MS);
-            EXPECT_EQ(scene_Transmits(), "Selective");
-            panel_Do("cut");
-        }
-        sim_RunFor(1000);
-        EXPECT_EQ(scene_Transmits(), "Selective");
+        });
     };
-    sim_Fleet({{[=] { eachStart_Run(victim); },
-                [](Personality& pages) {
+    sim_Fleet({{victim, [](Personality& pages) {
                     pages.set(powerUp_channel, 0, 0, SELECTIVE);
                     with(Set{emergency_cycles, EMERGENCY_CYCLES_NONE})(pages);
                 }}});
@@ -1263,20 +1256,14 @@ TEST(Emergency, GivesTheRadioBackToItsScanAlsoIfItsUserHasGoneElsewhereMeanwhile
 }
 
 TEST(Emergency, GoesOnBehindARestartWhereItsUserWasAlsoIfTheRadioElseBeginsElsewhere) {
-    constexpr uint32_t FALLS_MS = 8000;
-    const auto victim = [=] {
-        if (fleetUser_NowMs() < FALLS_MS) {
+    const auto victim = [] {
+        scene_GoesOnCalling("DCS", 8000, [] {
             sim_RunUntil(2000);
             tuneTo(WITH_DCS);
             ask(EMERGENCY_START);
-            sim_RunUntil(FALLS_MS);
-            panel_Do("cut");
-        }
-        sim_RunFor(2000);
-        EXPECT_EQ(scene_Transmits(), "DCS");
+        });
     };
-    sim_Fleet({{[=] { eachStart_Run(victim); },
-                [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); }}});
+    sim_Fleet({{victim, [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); }}});
 }
 
 TEST(Emergency, BeginsAsTheRadioRestartsWhereItsUserIsAndNotWhereAScanHasCalledLongAgo) {

@@ -1,5 +1,7 @@
 #include "sim/testing/scanScene.h"
 
+#include <gtest/gtest.h>
+
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
@@ -9,9 +11,12 @@
 #include "settings/zones.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/sim.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -118,4 +123,18 @@ std::string scene_Heard() {
 std::string scene_Transmits() {
     const RfOnAir now = rfBlock_OnAir();
     return now.keyed ? nameOf(channel_transmitHz, now.transmitHz) : "nothing";
+}
+
+void scene_GoesOnCalling(const char* channel, uint32_t losesSupplyMs,
+                         const std::function<void()>& callForHelp) {
+    eachStart_Run([&] {
+        if (fleetUser_NowMs() < losesSupplyMs) {
+            callForHelp();
+            sim_RunUntil(losesSupplyMs);
+            EXPECT_EQ(scene_Transmits(), channel);
+            panel_Do("cut");
+        }
+        sim_RunFor(2000);
+        EXPECT_EQ(scene_Transmits(), channel);
+    });
 }

@@ -1,5 +1,6 @@
 // For tests of scanning and voting: the default pages' channels and lists, and carriers on them.
 #pragma once
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -41,3 +42,8 @@ void scene_Silence(SceneChannel channel);
 // The channel's name, or "nothing".
 std::string scene_Heard();
 std::string scene_Transmits();
+
+// One of a fleet has called for help, and is on air there when his radio loses its supply for a
+// moment. Then it goes on there.
+void scene_GoesOnCalling(const char* channel, uint32_t losesSupplyMs,
+                         const std::function<void()>& callForHelp);
