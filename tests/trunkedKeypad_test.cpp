@@ -17,6 +17,7 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "ui/home/homeContent.h"
+#include "ui/popups/popup.h"
 #include "ui/screens/screen.h"
 
 namespace {
@@ -891,6 +892,25 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOfAListThatAPopupCovers) {
             user_Waits(1000);
             EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
             user_Does("key talk up");
+        }});
+    });
+}
+
+// Whether that call still goes on or has ended meanwhile.
+TEST(TrunkedKeypad, TheTalkKeyTalksAlsoWhereSomethingCouldntBeDoneDuringACall) {
+    atBothSites([](const Site& site) {
+        site.meets({[&](TrunkedRadio&) {
+            for (const bool hasCall : {false, true}) {
+                EXPECT_EQ(callMgr_HasCall(), hasCall);
+                osMsg_Call<popup_ShowText>(TASK_ID_UIMMI_ENGINE, TEXT_NOT_DURING_CALL);
+                EXPECT_SHOWN("Not during a call");
+                user_Does("key talk down");
+                user_Waits(1500);
+                EXPECT_TRUE(callMgr_HoldFlag());
+                EXPECT_FALSE(simPanel_WaitFor("Not during", 0)) << simPanel_Text();
+                user_Does("key talk up");
+                user_Waits(1000);
+            }
         }});
     });
 }

@@ -743,8 +743,7 @@ bool popup_OnTalkKey(PwWindow* popup) {
         return true;
     const bool goesOn = namesZoneOrGroup(popup) ||
                         isStandardWith(popup, {TEXT_CALL_FAILED, 131, 337, TEXT_END_CALL_FIRST});
-    if (goesOn || isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DURING_CALL,
-                                         TEXT_NOT_DIALLED})) {
+    if (goesOn || isStandardWith(popup, {TEXT_CALL_QUEUED, TEXT_CHANNEL_BUSY, TEXT_NOT_DIALLED})) {
         popup_CloseStandard(popup);
         return !goesOn;
     }
