@@ -976,6 +976,28 @@ TEST(MptCalls, WhoeverHasBegunItAndTouchesAScrollKeyHearsHisGroupAgainOnceHeIsBa
     sim_MptFleet(site, {caller, colleague});
 }
 
+// The call of his former group began as he was written to.
+TEST(MptCalls, WhoeverChoosesAnotherGroupAsATextArrivesHearsNothingOfTheFormerOne) {
+    const SimSite site("mpt");
+    const auto reader = [&](TrunkedRadio& radio) {
+        listenUntil(radio, 8);
+        simPanel_Press("f2");  // he follows one group alone
+        listenUntil(radio, 12);
+        site.type("text 200 " + std::string(90, 'x'));
+        listenUntil(radio, 13);
+        simPanel_Press("down");
+        listenUntil(radio, 17);
+        EXPECT_TRUE(isOnControlChannel()) << simPanel_Text();
+    };
+    const auto colleague = [](TrunkedRadio& radio) {
+        listenUntil(radio, 12.6);
+        panel_Do("talk on");
+        listenUntil(radio, 17);
+        panel_Do("talk off");
+    };
+    sim_MptFleet(site, {reader, colleague});
+}
+
 // The site may keep its carrier up. His choice has ended the call, and the next one may come
 // elsewhere.
 TEST(MptCalls, WhoeverHasBegunItAndTouchesAScrollKeyInAPauseIsFree) {

@@ -333,7 +333,8 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 bool mpt_FollowLateGrant() {
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
     const bool isHere = mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber());
-    if (!isHere || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
+    const bool isFollowed = mpt_MatchAddresses(self.grant.gtcPfix, self.grant.gtcIdent1) != 0;
+    if (!isHere || !isFollowed || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || !wantsLate(self.grant)) return false;
     mpt_ForgetLateGrant();
     if (!follow(self.grant, true)) return false;
