@@ -799,6 +799,29 @@ TEST(MptCalls, WhoeverPressesPttAsACallEndsTalksInTheNextOne) {
     sim_MptFleet(site, {part});
 }
 
+// He waits for a moment, in which whoever has begun the call would speak.
+TEST(MptCalls, PttAsAnothersCallBeginsTalksInTheNextOneUnlessItsUserLeavesThatGroup) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        for (const bool leaves : {false, true}) {
+            SCOPED_TRACE(leaves);
+            site.type("call 6000");
+            ASSERT_NE(radio.await("c5"), "");
+            panel_Do("talk on");
+            sim_RunFor(150);
+            leaves ? simPanel_Press("down") : site.type("clear");
+            radio.listen(1500);
+            EXPECT_EQ(site.timesPrinted("1/200 talks"), 1);
+            panel_Do("talk off");
+            radio.listen(200);
+            radio.send("86");
+            radio.listen(2000);
+        }
+    };
+    sim_MptFleet(site, {part});
+}
+
 TEST(MptCalls, WhoeverTalksIntoARadioThatMayNotTransmitIsToldThatNobodyHearsHim) {
     const SimSite site("mpt");
     const auto bar = [](bool on) {

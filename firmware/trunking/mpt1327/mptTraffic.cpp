@@ -246,12 +246,18 @@ void mpt_SendDisconnect() {
 // Which has waited until somebody is heard, or nobody.
 bool giveUpMessage() { return self.call.mayBeOver && self.call.isCaller && mpt_GiveUpMessage(); }
 
+// Whoever has asked for the group's call that another one begins has pressed PTT before.
+bool keyWaits() {
+    const MptTrafficState& call = self.call;
+    const bool isPressed = hunt_IsCallActive();
+    if (call.otherBeginsCountdown != 0) return isPressed || call.isCaller;
+    return isPressed && (call.keyAwaitsWord || call.siteClearsCountdown != 0);
+}
+
 void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
            TrunkEvent event = TRUNK_EVENT_CLEARED) {
     const bool isKnown = !mpt_MayBeOver() && !giveUpMessage();
-    const bool keyWaits =
-        hunt_IsCallActive() && (self.call.keyAwaitsWord || self.call.siteClearsCountdown != 0);
-    if (keyWaits) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+    if (keyWaits()) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
     if (isKnown) hunt_SendCallMgrIndicationA(by, reason);
     mptPai_SetCallEndMark(true);
@@ -565,6 +571,7 @@ void mpt_OnPayloadHook() {
     // Not each fleet's radios say when they have talked.
     const bool isSpeech = mpt_IsReceptionEnabled() && self.call.talker.ident != 0;
     const bool goesOn = isSpeech && !hasCalledGroupForHelp();
+    self.call.otherBeginsCountdown = 0;  // PTT that has waited for that counts for no other call
     mpt_Disconnect();
     mpt_RememberGtc(goesOn);
 }
