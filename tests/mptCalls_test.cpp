@@ -165,6 +165,32 @@ TEST(MptCalls, OfThreeWhoPressPttAtOnceOneTalksAndTheOthersHearHim) {
     EXPECT_FALSE(site.hasPrinted("37 < ?")) << site.printed();
 }
 
+// Who says so little that the other one may think that he is heard.
+TEST(MptCalls, WhoeverHoldsPttAsAColleagueWasFasterIsToldThatNobodyHearsHim) {
+    const SimSite site("mpt");
+    const auto faster = [](TrunkedRadio& radio) {
+        listenUntil(radio, 2);
+        panel_Do("talk on");
+        listenUntil(radio, 2.8);
+        panel_Do("talk off");
+        listenUntil(radio, 4);
+    };
+    const auto holder = [](TrunkedRadio& radio) {
+        listenUntil(radio, 2.25);
+        panel_Do("talk on");
+        listenUntil(radio, 2.8);
+        bool isTold = false;
+        for (double second = 2.8; second < 3.5; second += 0.05) {
+            listenUntil(radio, second);
+            isTold |= panelSays("audio", "an alert");
+        }
+        EXPECT_TRUE(isTold);
+        panel_Do("talk off");
+        listenUntil(radio, 4);
+    };
+    sim_MptFleet(site, {faster, holder});
+}
+
 TEST(MptCalls, WhoHoldsPttSinceHisCallHasFailedHearsTheNextOne) {
     const SimSite site("mpt");
     const auto holder = [&](TrunkedRadio& radio) {

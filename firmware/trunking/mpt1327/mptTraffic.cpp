@@ -315,18 +315,16 @@ bool isSpokenTo() {
     return call.isTalkerHeard && isSpeech;
 }
 
-// Whoever has pressed PTT before he could hear the other one mustn't talk over him. Who has
-// answered may just have touched PTT: his caller then talks on. A group's caller may say nothing:
-// then PTT also counts that is held since the radio asked for this group itself.
+// Whoever has pressed PTT before he could hear the other one mustn't talk over him, and is told so.
+// Who has answered may just have touched PTT: his caller then talks on. A group's caller may say
+// nothing: then PTT also counts that is held since the radio asked for this group itself.
 void onOtherHasBegun() {
     const bool isHeard = mpt_IsReceptionEnabled();
     const bool isOwnCall = mpt_Grant().gtcMatch & MPT_MATCH_CALLER;
-    if (!hunt_IsCallActive()) {
-        const bool hasAsked = self.call.isCaller && !isOwnCall && !self.call.mayBeOver;
-        if (hasAsked && !isHeard) hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
-        return;
-    }
+    const bool hasAsked = self.call.isCaller && !isOwnCall && !self.call.mayBeOver;
+    if (!hunt_IsCallActive() && !hasAsked) return;
     if (isHeard && !isOwnCall) return hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
+    if (!hunt_IsCallActive()) return hunt_SendCallMgrEvent(TRUNK_EVENT_MAY_TALK);
     const bool otherTalks = isHeard && self.call.talker.ident != 0;  // not just the site's carrier
     if (isOwnCall && otherTalks) {
         self.call.otherBeginsCountdown = 1;
