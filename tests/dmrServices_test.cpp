@@ -307,6 +307,23 @@ TEST(DmrServices, OneOfAGroupAcknowledgesAnAlarm) {
     }
 }
 
+TEST(DmrServices, AStatusRightBehindACallThatNobodyTakesLeavesItInTheCallLog) {
+    const auto calls = [] {
+        SimController().ask("d72002");
+        simDmr_Talk(3500, 5000);
+    };
+    const auto isAway = [] {
+        sim_RunUntil(12'000);
+        EXPECT_EQ(user_Presses("f4"), "Unit 2001  2/2 / Missed call / 12:00 / Back  Options");
+    };
+    const auto reports = [] {
+        sim_RunUntil(6000);
+        SimController().ask("d98200201", 4000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, isAway),
+               simDmr_Radio(SIM_DMR_DIRECT, reports)});
+}
+
 TEST(DmrServices, TheAcknowledgementOfAnAlarmIsNoMissedCallThoughItsUserHasJustEndedIt) {
     const auto calls = [] {
         SimController port;

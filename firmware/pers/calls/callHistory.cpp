@@ -38,7 +38,6 @@ void log(const ReceivedCallRecord& call, bool announced) {
     if (call.subKind == CALL_TO_UNIT && call.statusDigits != 0) {
         setStatus(item, call.level, callPres_SlotAlias(call.profile, call.level).text);
     }
-    callSess_DropMissedCandidate();
     recQueue_Add(item);
 }
 
@@ -67,7 +66,6 @@ bool callSess_LogStatusItem(ChannelEntry channel, uint32_t source, bool toGroup,
     InboxItem item = itemOf(call, true);
     setStatus(item, status, text);
     if (toGroup) item.flags = INBOX_TO_SEVERAL;
-    callSess_DropMissedCandidate();
     recQueue_Add(item);
     return true;
 }
@@ -90,8 +88,7 @@ void callSess_KeepMissedCandidate(const CallSession& session) {
 }
 
 void callSess_FlushMissedCandidate() {
-    if (self.candidate && callSess_IsHistoryEnabled())
-        log(ReceivedCallRecord{*self.candidate}, true);
+    if (self.candidate && callSess_IsHistoryEnabled()) log(*self.candidate, true);
     callSess_DropMissedCandidate();
 }
 void callSess_DropMissedCandidate() { self.candidate.reset(); }
