@@ -906,23 +906,29 @@ void obeyAllLevels(Personality& pages) {
 }  // namespace
 
 TEST(Selcall, OfTwoWhoAnswerAmidAnOversIdentityTheFirstIsHeardBehindIt) {
-    const auto identifies = [](Personality& pages) {
-        setReply(pages);
-        pages.set(channel_identityCall, SELECTIVE, 0, REPLY);
-        pages.set(profile_identityAfterSpeech, CALLS_PROFILE, 0, 1);
-        pages.set(profile_identityOfAccessory, CALLS_PROFILE, 0, 1);
-        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
-    };
-    sim_PlayScript(
-        {
-            ALL_TO_SELECTIVE,
-            {{{"panel talk on"}}, 2000, {"p07"}},
-            {{{"panel talk off"}}, 200, {"p08"}},
-            {{{transmits(true)}, {}, {"panel talk on"}}, 200, {"", "", "p07"}},
-            {{{}, {"panel talk on"}}, 1800, {"", "p07 r00000FF12346 p02", "r00030FF12346-12346"}},
-            {{{}, {transmits(false)}, {transmits(true), "panel talk off"}}, 0, {}},
-        },
-        identifies);
+    for (const uint32_t toneMs : {70, 100}) {
+        SCOPED_TRACE(toneMs);
+        const auto identifies = [toneMs](Personality& pages) {
+            setReply(pages);
+            pages.set(callTiming_toneMs, 1, 0, toneMs);
+            pages.set(channel_identityCall, SELECTIVE, 0, REPLY);
+            pages.set(profile_identityAfterSpeech, CALLS_PROFILE, 0, 1);
+            pages.set(profile_identityOfAccessory, CALLS_PROFILE, 0, 1);
+            pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        };
+        sim_PlayScript(
+            {
+                ALL_TO_SELECTIVE,
+                {{{"panel talk on"}}, 2000, {"p07"}},
+                {{{"panel talk off"}}, 200, {"p08"}},
+                {{{transmits(true)}, {}, {"panel talk on"}}, 200, {"", "", "p07"}},
+                {{{}, {"panel talk on"}},
+                 1800,
+                 {"", "p07 r00000FF12346 p02", "r00030FF12346-12346"}},
+                {{{}, {transmits(false)}, {transmits(true), "panel talk off"}}, 0, {}},
+            },
+            identifies);
+    }
 }
 
 TEST(Selcall, DisablesNoRadioWithTheDefaultPages) {

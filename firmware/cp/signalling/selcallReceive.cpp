@@ -391,6 +391,10 @@ bool selcall_IsReceiving() {
 }
 
 bool selcall_HearsEndOfOver() { return self.hearsTones && self.isBehindSpeech; }
+uint32_t selcall_IdentityMs() {
+    const SelcallChannelParams& config = selcall_Config();
+    return (self.rawLength + config.firstToneFactor) * selcall_DigitTime() + config.tailMs;
+}
 
 void selcall_OnToneEvent(uint16_t tone) {
     if (selcall_Hooks() && self.state != DECODER_ABORTED) selcall_OnTone(tone);

@@ -51,7 +51,7 @@ constinit struct {
     SoftTimer* lingerTimer;
 
     bool checking;
-    bool awaitsPacket;
+    uint32_t packetMs;  // so long takes what it waits for; 0: that is no packet
     uint64_t askedMs;
     uint64_t turnMs;  // when it may begin behind that; 0: that isn't over
     uint64_t lastMs;  // when it gives up
@@ -299,6 +299,7 @@ bool isAmidPacket(const VetoQuestion& question) {
     if (convSig_Mode() == SIGNALLING_MODE_DMR) return chanMode_DigitalOps()->isSoonFree();
     return convData_IsReceiving() || selcall_HearsEndOfOver() || mayBePosition();
 }
+uint32_t packetMs() { return selcall_HearsEndOfOver() ? selcall_IdentityMs() : LONGEST_PACKET_MS; }
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
     if (answer == VETO_NONE) return answer;
@@ -316,9 +317,9 @@ void answerWaiting(VetoAnswer answer) {
 // Several may have waited for the end of the same packet. They begin in the order in which they
 // have pressed PTT, half as far apart, and the second hears the first.
 bool isTooSoon() {
-    if (!self.awaitsPacket) return false;
+    if (self.packetMs == 0) return false;
     const uint64_t nowMs = osClock_Milliseconds();
-    if (self.turnMs == 0) self.turnMs = (nowMs + self.askedMs + LONGEST_PACKET_MS) / 2;
+    if (self.turnMs == 0) self.turnMs = (nowMs + self.askedMs + self.packetMs) / 2;
     if (nowMs >= self.turnMs) return false;
     osTimer_Start(self.checkTimer, static_cast<uint32_t>(self.turnMs - nowMs));
     return true;
@@ -348,12 +349,12 @@ void wait(const VetoQuestion& question) {
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);
     }
-    self.awaitsPacket = isAmidPacket(question);
+    self.packetMs = isAmidPacket(question) ? packetMs() : 0;
     self.askedMs = osClock_Milliseconds();
     self.turnMs = 0;
     const uint32_t longestMs = waitsForFreeChannel(question) ? LONGEST_REPEATED_MS
                                : selcall_HearsEndOfOver()    ? LONGEST_IDENTITY_MS
-                               : self.awaitsPacket           ? LONGEST_PACKET_MS
+                               : self.packetMs != 0          ? self.packetMs
                                                              : LONGEST_CHECK_MS;
     self.lastMs = self.askedMs + longestMs;
     osTimer_Start(self.checkTimer, longestMs);
