@@ -1727,6 +1727,27 @@ void besideACallForHelp(const std::function<void()>& first, const std::function<
 
 }  // namespace
 
+// The end of his speech is still on the air as he presses again.
+TEST(DmrCalls, WhoHasTalkedAndChoosesAnotherChannelTalksThereAtOnce) {
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, [] {
+        SimController port;
+        for (const auto& [talkMs, pressMs] :
+             {std::pair{1500, 20}, {1500, 100}, {1500, 200}, {110, 10}}) {
+            panel_Do("talk on");
+            sim_RunFor(talkMs);
+            panel_Do("talk off");
+            port.send("g010001");
+            sim_RunFor(pressMs);
+            panel_Do("talk on");
+            sim_RunFor(1000);
+            EXPECT_EQ(scene_Transmits(), "Simplex") << "pressed after " << pressMs << " ms";
+            panel_Do("talk off");
+            sim_RunFor(1000);
+            port.ask("g020001", 2000);
+        }
+    })});
+}
+
 TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
     const auto writes = [] {
         SimApplication app;

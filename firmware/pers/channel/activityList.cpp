@@ -372,10 +372,10 @@ bool passes(uint32_t reason) {
 // The user's own activity stays until the radio has another channel.
 void failForeground(uint8_t slot, uint32_t reason) {
     ChannelActivity& activity = at(slot);
-    activity.state = ACT_FAILED;
     if (passes(reason)) {
         retryLater();
     } else {
+        activity.state = ACT_FAILED;
         if (activity.activityKind == ACT_KIND_SCAN) persScan_StoreActiveFlag(false);
         osMsg_Call<pers_SelectOtherChannel>(TASK_ID_PERS);
         persScan_ClearChannelRequest();

@@ -14,6 +14,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/requestTx.h"
+#include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
@@ -567,6 +568,10 @@ void linkSlot_DeferForAlarm(bool deferred) {
 }
 
 ChannelEntry linkSlot_TalkChannel() {
+    // The user's choice, which the end of his last words still holds up.
+    const ChannelActivity& head = actList_Head();
+    if (head.state == ACT_ABORTED && head.foreground && head.activityKind == ACT_KIND_CHANNEL)
+        return ChannelEntry{head.target};
     const ChannelEntry channel = radioSvc_QueryProviderValue16();
     return channel == persScan_TalkChannel() ? persScan_AnswerChannel() : channel;
 }
