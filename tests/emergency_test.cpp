@@ -38,6 +38,7 @@
 #include "sim/cpu/clock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
@@ -1876,6 +1877,41 @@ TEST(Emergency, ThreeTakeTurnsWithTheMicrophone) {
         };
     };
     sim_Fleet({{victim(6000)}, {victim(6900)}, {victim(7700)}});
+}
+
+// A colleague talks for longer than anybody waits, so their microphones open over him.
+TEST(Emergency, TwoWhoCallForHelpAmidALongOverDontBeginTogether) {
+    constexpr uint32_t APART_MS = 1000, END_MS = 40'000;
+    const FleetMemory<uint64_t> begunMs(2);
+    const auto victim = [&](unsigned who) {
+        return [&, who] {
+            sim_StartRadio();
+            sim_RunUntil(9000 + who * APART_MS);
+            ask(EMERGENCY_START);
+            while (!rfBlock_OnAir().keyed) sim_RunFor(20);
+            begunMs.records[who] = osClock_Milliseconds();
+            sim_RunUntil(END_MS);
+        };
+    };
+    const auto colleague = [] {
+        sim_StartRadio();
+        sim_RunUntil(5000);
+        buttons_Talk(true);
+        sim_RunUntil(END_MS);
+    };
+    sim_Fleet({{victim(0)}, {victim(1)}, {colleague}});
+    EXPECT_GT(begunMs.records[1], begunMs.records[0] + APART_MS / 2);
+}
+
+// Somebody's talk key is stuck, or what disturbs this radio is far from all others.
+TEST(Emergency, ItsMicrophoneOpensAtOnceWhereACarrierNeverEnds) {
+    onRadio(nullptr, [] {
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(15'000);
+        ask(EMERGENCY_START);
+        sim_RunFor(2000);
+        EXPECT_EQ(scene_Transmits(), "Simplex");
+    });
 }
 
 namespace {

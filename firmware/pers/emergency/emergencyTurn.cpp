@@ -243,5 +243,11 @@ bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
                waitOnce(timer, self.yieldMs - static_cast<uint32_t>(sinceMs), mostMs);
     }
     self.yieldMs = speechYieldMs(sinceMs + TURN_MARGIN_MS >= turnMs);
-    return sinceMs < turnMs + TURN_MARGIN_MS && waitOnce(timer, STEP_MS, mostMs);
+    // Where pauses show, several who wait for the end of the same over would begin together once it
+    // is too long. So each counts from when he began to wait, unless it was too long by then.
+    const uint32_t longestMs = turnMs + TURN_MARGIN_MS;
+    const bool waitsForEnd =
+        !emergencyTurn_IsBehindRepeater() && sinceMs < self.waitedMs + longestMs;
+    const uint64_t heldUpMs = waitsForEnd ? std::min<uint64_t>(sinceMs, self.waitedMs) : sinceMs;
+    return heldUpMs < longestMs && waitOnce(timer, STEP_MS, mostMs);
 }
