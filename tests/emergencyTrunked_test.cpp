@@ -1428,6 +1428,50 @@ TEST(TrunkedEmergencies, ThatWaitForTheSameEndBeginOneAfterTheOther) {
     }
 }
 
+// Two who need help amid the same speech may begin at once, and hear nothing of each other.
+TEST(TrunkedEmergencies, ThatBeginTogetherAreSoonHeard) {
+    const auto talks = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(12'000);
+        simPanel_Hold("talk", 900);
+        sim_RunUntil(22'000);
+    };
+    for (uint32_t ms = 12'400; ms < 12'600; ms += 20) {
+        SCOPED_TRACE(ms);
+        const auto calls = [ms](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(ms);
+            app.put(INTENT);
+            sim_RunUntil(22'000);
+        };
+        const SimSite site("dmr");
+        sim_TrunkedFleet(SIM_DMR, {calls, calls, talks}, {}, ms);
+        EXPECT_TRUE(site.hasPrinted("5/2 < Voice 2001") || site.hasPrinted("5/2 < Voice 2002"));
+    }
+}
+
+TEST(TrunkedEmergencies, ThatBeginInAPauseAreHeardWithoutAGap) {
+    const auto listens = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(12'000);
+        simPanel_Hold("talk", 900);
+        for (uint32_t ms = 15'000; ms < 20'000; ms += 200) {
+            sim_RunUntil(ms);
+            EXPECT_NE(audioPage_Text().find("DMR"), std::string::npos) << ms;
+        }
+    };
+    const auto calls = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(14'000);
+        app.put(INTENT);
+        sim_RunUntil(20'000);
+    };
+    const SimSite site("dmr");
+    sim_TrunkedFleet(SIM_DMR, {listens, calls});
+}
+
 // Also where the site clears the call that they had in common.
 TEST(TrunkedEmergencies, OutlastThoseOfOthers) {
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {

@@ -91,6 +91,8 @@ enum FirstTurn : uint8_t {
 struct EmergencyTurns {
     FirstTurn first;
     bool isShared;         // somebody else has begun the same call, and may end it
+    bool cameAmidSpeech;   // whose end he may not have heard
+    bool hasBegun;         // has said his first words
     bool isDue;            // its own next one
     uint8_t turnsTalked;   // in this call
     uint8_t turnsHeard;    // of others, since then
@@ -310,9 +312,28 @@ uint32_t turnMs() {
     return turnS * 1000;
 }
 
+uint32_t ownNumber() { return tcfg_GetOwnAddressParts().ident; }
+constexpr uint32_t FIRST_PLACES = 7;
+uint32_t firstPlace() { return ownNumber() % FIRST_PLACES; }
+
+// Of several who begin together at a DMR site nobody is heard, and none of them hears the others.
+// That happens behind the words of a colleague whose end they have awaited. So whoever has done so
+// says a few words, and listens before he goes on: their radios' numbers have one of them end
+// sooner, hear the other one, and let him finish.
+bool hasFirstWords() {
+    const EmergencyTurns& turns = self.turns;
+    const bool hasWaited = turns.isShared && (turns.cameAmidSpeech || turns.oversHeard != 0);
+    return isOnDmrChannel() && hasWaited && turns.turnsTalked == 0 && !turns.hasBegun;
+}
+uint32_t firstWordsMs() {
+    constexpr uint32_t SHORTEST_MS = 1500, HEARD_WITHIN_MS = 500;
+    return SHORTEST_MS + firstPlace() * HEARD_WITHIN_MS;
+}
+
 void startTurn() {
     self.turns.begunMs = osClock_Milliseconds();
-    if (tcfg_Read(trunkEmergency_listenSeconds) != 0) startCycleTimer(turnMs());
+    if (tcfg_Read(trunkEmergency_listenSeconds) == 0) return;
+    startCycleTimer(hasFirstWords() ? std::min(firstWordsMs(), turnMs()) : turnMs());
 }
 
 // The microphone couldn't be opened, or has closed by itself, as where the site fades for a moment.
@@ -330,9 +351,7 @@ void keyAgain(TimeoutHolder* timer) {
 // listened to the most turns since his own: no two have listened to as many, unless they have
 // talked at once. Their numbers keep them from doing so again, and where those are too much alike,
 // chance does.
-constexpr uint32_t FIRST_PLACES = 7, APART_MS = 200, MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
-uint32_t ownNumber() { return tcfg_GetOwnAddressParts().ident; }
-uint32_t firstPlace() { return ownNumber() % FIRST_PLACES; }
+constexpr uint32_t APART_MS = 200, MOST_TURNS = 3, SHORTEST_TURN_MS = 1500;
 
 // Colleagues who only converse answer each other within half a second, for as long as they like.
 // Hardly ever do they talk for just a turn of somebody in need, and few wait behind them.
@@ -371,7 +390,7 @@ void takePlace(uint64_t nowMs, uint64_t heardMs) {
     if (wasTurn && turns.turnsTalked == 0) turns.isDue = true;
     const uint64_t talkFromMs = std::exchange(turns.talkFromMs, 0);
     const bool isWhole = talkFromMs == 0;
-    const bool isColleague = isColleagues(isWhole ? heardMs : nowMs - talkFromMs);
+    const bool isColleague = isColleagues(heardMs) && (isWhole || isColleagues(nowMs - talkFromMs));
     uint32_t ms = 1 + placeBehind(isColleague) * APART_MS;
     // Of two who talk at once on a DMR channel nothing is heard any more, and one may talk on.
     const bool breaksOff = isWhole && heardMs < SHORTEST_OVER_MS && isOnDmrChannel();
@@ -685,6 +704,7 @@ void emerg_OnRadioFree() {
     if (!countsDown && callMgr_HasCall()) {
         self.turns.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
         self.turns.talkFromMs = emerg_OthersTalk() ? self.heardFromMs : osClock_Milliseconds();
+        self.turns.cameAmidSpeech = emerg_OthersTalk();
         callMgr_OpClear();
         return;
     }
@@ -749,6 +769,13 @@ void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
 void emerg_OnCycleTimer() {
     if (!callMgr_IsRunning() || self.cycle == CYCLE_PAUSED || osTimer_IsRunning(self.cycleTimer))
         return;
+    if (self.cycle == CYCLE_TRANSMITS && hasFirstWords()) {
+        self.turns.hasBegun = true;
+        self.turns.talkFromMs = 0;
+        self.cycle = CYCLE_LISTENS;
+        key(TRUNK_KEY_UP);
+        return listenShortly();
+    }
     if (self.cycle == CYCLE_TRANSMITS) {
         noteOwnTurn();
         return endTransmitting();
