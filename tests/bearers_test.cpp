@@ -26,12 +26,14 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/svcMode.h"
+#include "trunking/reports/alarmReport.h"
 #include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntFlags.h"
 
 namespace {
 
+constexpr char IN_NEED_HERE[] = "position to dmr-unit:2000: 48.13720 11.57550, in an emergency";
 constexpr char INTENT[] = "voice/v0/talk/intent", PREFERENCE[] = "bearer/v0/preference";
 
 Personality pagesOn(SimSystem system) {
@@ -1181,6 +1183,27 @@ TEST(Bearers, TheRadiosPositionIsReportedEvery15Seconds) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, PositionsTellOfAnEmergencyAlsoBehindTheFirstOneFromOutside) {
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
+    pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+    pages.set(reportTriggers_everySeconds, 0, 0, 15);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        gnssChip_SetPlace({48.1372, 11.5755});
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await(IN_NEED_HERE, 20'000));
+        osMsg_PostCall(TASK_ID_PERS, alarmRpt_OnReceiver);
+        sim_RunFor(100);
+        bearer.printed();
+        for (int i = 0; i < 2; i++) EXPECT_TRUE(bearer.await(IN_NEED_HERE, 16'000));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, WhoeverIsInNeedIsFoundThoughHisFirstPositionIsRefused) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
@@ -1194,8 +1217,8 @@ TEST(Bearers, WhoeverIsInNeedIsFoundThoughHisFirstPositionIsRefused) {
         app.put("emergency/v0/intent");
         sim_RunFor(12'000);
         bearer.codes.clear();
-        EXPECT_TRUE(bearer.await("position to dmr-unit:2000: 48.13720 11.57550", 6000));
-        EXPECT_FALSE(bearer.await("position to dmr-unit:2000: 48.13720 11.57550", 6000));
+        EXPECT_TRUE(bearer.await(IN_NEED_HERE, 6000));
+        EXPECT_FALSE(bearer.await(IN_NEED_HERE, 6000));
         app.del("emergency/v0/intent");
         sim_RunFor(5000);
     };
@@ -1241,7 +1264,7 @@ TEST(Bearers, WhoeverCallsForHelpWhileTheRadioTakesASlowOneIsHeardAndFound) {
         sim_RunFor(500);
         app.put("emergency/v0/intent");
         EXPECT_TRUE(bearer.await("talk", 10'000));
-        EXPECT_TRUE(bearer.await("position to dmr-unit:2000: 48.13720 11.57550", 10'000));
+        EXPECT_TRUE(bearer.await(IN_NEED_HERE, 10'000));
         app.del("emergency/v0/intent");
         sim_RunFor(10'000);
     };

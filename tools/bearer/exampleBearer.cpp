@@ -295,8 +295,8 @@ ExampleAnswer takePresence(ExampleBearer& self, bool present) {
 
 ExampleAnswer takePosition(ExampleBearer& self, const api_BearerLocationReport& report) {
     char line[160];
-    snprintf(line, sizeof line, "position to %s: %.5f %.5f", report.to, report.location.lat,
-             report.location.lon);
+    snprintf(line, sizeof line, "position to %s: %.5f %.5f%s", report.to, report.location.lat,
+             report.location.lon, report.emergency ? ", in an emergency" : "");
     self.print(line);
     return {201};
 }

@@ -418,8 +418,12 @@ void alarmRpt_Stop() {
     emerg_SetObserver(nullptr);
 }
 
+// The signalling stays, and with it the emergency that goes on there.
 void alarmRpt_OnReceiver() {
-    if (self.alarmClient) alarmRpt_Start();
+    if (!self.alarmClient) return;
+    const bool inEmergency = self.inEmergency;
+    alarmRpt_Start();
+    self.inEmergency = inEmergency;
 }
 
 void cpTrigger_Start() {
