@@ -930,6 +930,30 @@ TEST(MptCalls, ACallerInADeadSpotAtTheTimeLimitStaysInHisGroupsCall) {
                  [](Personality& pages) { pages.set(numbering_callSeconds, SIM_MPT, 0, 8); });
 }
 
+// He has missed how his colleague's words ended, and perhaps the call's end. The next call may come
+// elsewhere; here somebody only thinks for a while.
+TEST(MptCalls, WhoeverLosesATalkerInADeadSpotLooksForOtherCallsAndComesBack) {
+    const SimSite site("mpt");
+    const auto talks = [](TrunkedRadio& radio) {
+        radio.send("B790");
+        for (const double begin : {2, 19}) {
+            listenUntil(radio, begin);
+            panel_Do("talk on");
+            listenUntil(radio, begin + 4);
+            panel_Do("talk off");
+        }
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        driveThroughDeadSpot(radio, 4, 7);
+        listenUntil(radio, 16);
+        EXPECT_TRUE(isOnControlChannel());
+        listenUntil(radio, 20);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+        listenUntil(radio, 23);
+    };
+    sim_MptFleet(site, {talks, member});
+}
+
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -33,7 +33,7 @@ constinit struct {
     MptGrant grant;
     MptGrant left;
     uint16_t site;    // that has given the grant
-    uint64_t lateMs;  // when it has been missed, or left
+    uint64_t lateMs;  // when it has been missed, or left; the radio joins it no earlier
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -332,6 +332,7 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 
 bool mpt_FollowLateGrant() {
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
+    if (osClock_Milliseconds() < self.lateMs) return false;
     const bool isHere = mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber());
     const bool isFollowed = mpt_MatchAddresses(self.grant.gtcPfix, self.grant.gtcIdent1) != 0;
     if (!isHere || !isFollowed || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
@@ -344,6 +345,13 @@ bool mpt_FollowLateGrant() {
 void mpt_ReturnToLateGrant() {
     const bool mayGoOn = osClock_Milliseconds() < self.lateMs + SILENT_CALL_MS;
     if (!isOwnRequest() && mayGoOn) awaitEndOfBusiness();
+}
+void mpt_LookElsewhere() {
+    constexpr uint32_t LOOKS_MS = 3200;  // sites repeat every 2 s who needs help
+    self.site = hunt_GetCurrentSystemNumber();
+    self.grant.isReturn = true;
+    comeLater();
+    self.lateMs += LOOKS_MS;
 }
 bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }

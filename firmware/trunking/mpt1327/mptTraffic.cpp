@@ -368,6 +368,25 @@ void askSite() {
     mpt_ResumeOutgoing();
 }
 
+// Radios say when they have done talking. A member who misses that was out of reach, and may have
+// missed the call's end, too.
+bool mayHaveMissedEnd() {
+    return self.call.talker.ident != 0 && signals(MPT_MAINT_PTT_OFF) && isJustMember();
+}
+
+void onSilence() {
+    MptTrafficState& call = self.call;
+    const bool mayBeElsewhere = mayHaveMissedEnd();
+    if (mayBeElsewhere) call.idleCountdown = std::min(call.idleCountdown, RETURN_TICKS);
+    if (!hasRunOut(call.idleCountdown)) return;
+    if (call.mayBeOver && call.isCaller) return askSite();
+    const bool wasJustThere = call.mayBeOver;  // on the control channel: its site is in reach
+    mpt_NotifyIncomingEnd();
+    hunt_SetReturnToControl(!wasJustThere);
+    leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
+    if (mayBeElsewhere && !wasJustThere) mpt_LookElsewhere();
+}
+
 void onTick() {
     MptTrafficState& call = self.call;
     if (hasRunOut(call.otherBeginsCountdown)) onOtherHasBegun();
@@ -382,11 +401,9 @@ void onTick() {
                                                             : HUNT_SPEAKER_FREE);
         if (mpt_IsReceptionEnabled()) {
             call.idleCountdown = idleTicks();
-        } else if (hasRunOut(call.idleCountdown)) {
-            if (call.mayBeOver && call.isCaller) return askSite();
-            mpt_NotifyIncomingEnd();
-            hunt_SetReturnToControl(true);  // its site may be out of reach
-            return leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
+        } else {
+            onSilence();
+            if (!isPayload()) return;
         }
     }
     call.isAnswered = !call.keyed && (call.isAnswered || isSpokenTo());
