@@ -60,10 +60,6 @@ bool wants(const MptGrant& grant) {
     const bool asGroup = grant.gtcMatch & MPT_MATCH_GROUP;
     const bool isInOwnName = grant.gtcMatch & MPT_MATCH_CALLER;
     if (!mpt_IsInvitationValid(calledOf(grant), isInOwnName)) return false;
-    if (mpt_HasTurnedAway({grant.gtcPfix, grant.gtcIdent1, grant.gtcIdent2})) {
-        mpt_WithdrawAnswer();
-        return false;
-    }
     if (mpt_AwaitsData() && onlyAsGroup) return false;
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
@@ -189,7 +185,9 @@ bool takesGrant(const MptReceived& message) {
     self.grant = {gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
                   gtc.chan, gtc.dFlag, message.addrMatch};
     if (isOwnRequest() || (message.addrMatch & AS_UNIT)) mpt_MakeAreaCurrent();
-    const bool isWanted = !mpt_IsRegistering() && wants(self.grant);
+    const bool isTurnedAway = mpt_HasTurnedAway({gtc.pfix, gtc.ident1, gtc.ident2});
+    if (isTurnedAway) mpt_WithdrawAnswer();
+    const bool isWanted = !isTurnedAway && !mpt_IsRegistering() && wants(self.grant);
     mpt_ForgetLateGrant();
     if (!isWanted && mayComeLateTo(self.grant)) {
         self.site = hunt_GetCurrentSystemNumber();
