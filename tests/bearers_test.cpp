@@ -1029,6 +1029,35 @@ TEST(Bearers, WhoeverIsBackInHisGroupHearsItsCallAgain) {
     });
 }
 
+TEST(Bearers, WhoeverHasLeftHisGroupsCallHearsWhoNeedsHelpInIt) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        for (const bool isOwnCall : {false, true}) {
+            SCOPED_TRACE(isOwnCall);
+            if (isOwnCall) {
+                panel_Do("talk on");
+            } else {
+                bearer.type("call 101");
+            }
+            sim_RunFor(1000);
+            panel_Do("talk off");
+            sim_RunFor(1000);
+            app.hangUp();
+            EXPECT_TRUE(bearer.await("goes on without the radio"));
+            EXPECT_FALSE(bearer.await("answered"));
+            bearer.session.has_emergency = bearer.session.emergency = true;
+            const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+            bearer.resources[path].payload = example_Encode(bearer.session);
+            bearer.changed(path);
+            EXPECT_TRUE(bearer.await("answered"));
+            bearer.type("hangup");
+            sim_RunFor(8000);
+        }
+    });
+}
+
 TEST(Bearers, WhoeverHasPassedAGroupIsNotKeptInItsCall) {
     withRadio([](Scene& scene) {
         scene.takeBearer();

@@ -64,6 +64,13 @@ bool returnsTo(uint32_t bearer, uint32_t sessionId) {
     return bearer == self.returnsOn && sessionId == self.returnsTo;
 }
 
+// It counts as somebody else's call, though he may have begun it.
+void comeBackTo(uint32_t bearer, uint32_t sessionId) {
+    self.returnsOn = bearer;
+    self.returnsTo = sessionId;
+    self.wasOwnHelp = false;
+}
+
 void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessions) {
     if (!self.isActive) return;
     const auto isGone = [&](const ExtSessionEntry& entry) {
@@ -76,14 +83,15 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
         std::ranges::count(sessions, self.returnsTo, &CallControlRecord::sessionId) != 0;
     if (bearer == self.returnsOn && !goesOn) self.wasOwnHelp = false;
     for (CallControlRecord record : sessions) {
-        if (returnsTo(bearer, record.sessionId)) {
-            record.originatedHere = false;
-            record.emergency &= !self.wasOwnHelp;
-        }
         ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
+        if (returnsTo(bearer, record.sessionId)) record.emergency &= !self.wasOwnHelp;
+        // Whoever has left the call before is to hear who needs help in it.
+        const bool isNowForHelp = entry && record.emergency && !entry->record.emergency;
+        if (isNowForHelp) comeBackTo(bearer, record.sessionId);
+        if (returnsTo(bearer, record.sessionId)) record.originatedHere = false;
         if (!entry) {
             self.entries.add({bearer, record});
-        } else if (entry->requestCode != record.code) {
+        } else if (entry->requestCode != record.code || isNowForHelp) {
             *entry = {bearer, record};
         } else {
             entry->record = record;
@@ -248,9 +256,7 @@ void extSession_OnGroupChosen(TrunkAddress group) {
         const bool isOfGroup =
             extAddr_IsGroupLike(party.scheme) && extAddr_Number(party).value == group.value;
         if (!isOfGroup || entry.state != ENTRY_TAKEN_UP) continue;
-        self.returnsOn = entry.bearer;
-        self.returnsTo = entry.record.sessionId;
-        self.wasOwnHelp = false;
+        comeBackTo(entry.bearer, entry.record.sessionId);
         entry.record.originatedHere = false;
         entry.state = ENTRY_NEW;
     }
