@@ -224,6 +224,33 @@ TEST(Bearers, OnlyOneThatAgreesAndIsReadyIsTaken) {
     });
 }
 
+TEST(Bearers, OneThatFailsAtFirstLearnsWhetherTheRadioUsesIt) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        SimBearer other("other", 50'010);
+        scene.takeBearer();
+        other.join();
+        bool hasFailed = false;
+        bearer.servesItself = [&](ExampleMethod, const std::string& path, const std::string&) {
+            const bool fails = path == "presence" && !std::exchange(hasFailed, true);
+            return ExampleAnswer{fails ? 503 : 0};
+        };
+        other.delayMs = 2500;  // the first one is asked for its network meanwhile
+        EXPECT_EQ(other.choose(), "2.04");
+        other.delayMs = 0;
+        EXPECT_TRUE(bearer.await("released"));
+
+        scene.bearer.choose();
+        bearer.withdraw();
+        sim_RunFor(5000);
+        bearer.codes["presence"] = 503;
+        bearer.join();
+        bearer.codes.clear();
+        bearer.lines.clear();
+        EXPECT_TRUE(bearer.await("taken")) << "its user has chosen it";
+    });
+}
+
 TEST(Bearers, TheLastingChoiceOutlivesApplicationAndRadio) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -460,6 +460,7 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
 uint32_t bearerSel_GetActive() { return self.active.bearer; }
 BearerChoice bearerSel_GetActivePair() { return self.active; }
 bool bearerSel_IsActive(uint32_t bearer) { return bearer == self.active.bearer; }
+bool bearerSel_IsSwitching() { return self.state > SWITCH_SUSPENDING; }
 
 ExtBearerSelection bearerSel_GetLastingChoice() {
     return isRemembering() ? self.remembered : extBearer_GetSelection(self.active);

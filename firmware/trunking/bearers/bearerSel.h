@@ -14,6 +14,7 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
 uint32_t bearerSel_GetActive();
 BearerChoice bearerSel_GetActivePair();
 bool bearerSel_IsActive(uint32_t bearer);
+bool bearerSel_IsSwitching();                     // from the active one to another
 ExtBearerSelection bearerSel_GetLastingChoice();  // one that is waited for, else the active one
 
 // The requester gets a BearerNotice.

@@ -30,6 +30,7 @@ struct ExtBearerEntry {
     char signalLabel[sizeof(BearerSignal::label)];
     uint8_t reported;  // Report
     bool announced;
+    bool isTold;  // whether the radio uses it
 };
 
 constinit struct {
@@ -59,9 +60,16 @@ void mark(uint32_t bearer, Report report) {
     bearerSel_OnBearerReady(bearer, entry.name);
 }
 
+void tellWhetherInUse(uint32_t bearer) {
+    extBearer_SetState(bearer, bearerSel_IsActive(bearer) ? BEARER_TAKEN : BEARER_RELEASED);
+}
+
+// The bearer is asked every 3 s. Amid a switch it would hear that the radio still uses it.
 void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     ExtBearerEntry* entry = registered(bearer);
     if (!entry) return;
+    const bool mayBeTold = network.isValid && !bearerSel_IsSwitching();
+    if (mayBeTold && !entry->isTold) tellWhetherInUse(bearer);
     entry->serviceState = network.state;
     const bool isRenamed = network.isValid && strcmp(entry->displayName, network.name) != 0;
     const bool hasChanged =
@@ -96,6 +104,7 @@ void onSignal(uint32_t bearer, const BearerSignal& signal) {
 }
 
 void onStateResult(uint32_t bearer, bool accepted, BearerGrant grant) {
+    self.entries[bearer].isTold = accepted;
     if (accepted && registered(bearer)) mark(bearer, REPORT_CONFIRMED);
     bearerSel_OnStateAnswer(bearer, accepted, grant);
 }
@@ -114,7 +123,7 @@ void add(uint32_t bearer, const char* name) {
     ExtBearerEntry& entry = self.entries[bearer];
     entry = {.reported = REPORT_REGISTERED};
     baseLib_StrlcpyUtf8(entry.name, name, sizeof entry.name);
-    extBearer_SetState(bearer, bearerSel_IsActive(bearer) ? BEARER_TAKEN : BEARER_RELEASED);
+    tellWhetherInUse(bearer);
     follow(bearer, true);
     extCall_OnBearerBack(bearer, wasAway);
     bearerSel_WatchActive();
@@ -170,6 +179,7 @@ void extBearer_OnRegistration(const BearerRegistration& message) {
 }
 
 void extBearer_SetState(uint32_t bearer, BearerGrant grant) {
+    self.entries[bearer].isTold = true;
     bearerCtl_PostActivate(bearer, grant, onStateResult);
 }
 
