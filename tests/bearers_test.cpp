@@ -1596,6 +1596,27 @@ TEST(Bearers, AnAlarmIsSeenThoughTheBearerFailsToTellItAtFirst) {
     });
 }
 
+TEST(Bearers, AStatusIsSeenThoughTheBearerHasStartedAnewAndCountsFromOneAgain) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        const uint32_t before = bearer.lastId;
+        bearer.delayMs = 100;
+        bearer.type("status 5");
+        sim_RunFor(150);
+        bearer.isSilent = true;  // killed before it has heard that the status was taken
+        sim_RunFor(12'000);
+        bearer.delayMs = 0;
+        bearer.lastId = before;
+        bearer.received["statuses"].clear();
+        bearer.type("status 7");
+        bearer.join();
+        sim_RunFor(2000);
+        EXPECT_TRUE(scene.app.latestStatus().starts_with("received 7"));
+        sim_NewErrors();  // of the requests that weren't answered
+    });
+}
+
 TEST(Bearers, OneWithoutShortDataLeavesRoomInTheErrorLog) {
     withRadio([](Scene& scene) {
         scene.bearer.codes["data/messages/received"] = 501;

@@ -2,7 +2,6 @@
 
 #include <pb_encode.h>
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -18,7 +17,6 @@ struct Pending {
 constinit struct {
     BearerStatusHooks hooks;
     BearerObservation list;
-    BearerMessageIds listed;
 
     Pending send;
     BearerObservation sent;
@@ -130,9 +128,7 @@ void bearerStatus_Cancel(uint32_t bearer) {
 
 void bearerStatus_OnReceivedList(const ClientResponse& response, uintptr_t bearer) {
     BearerMessageIds ids;
-    if (!apiClient_ReadIds(response, &ids) || std::ranges::equal(ids, self.listed)) return;
-    self.listed = ids;
-    self.hooks.listed(ids, static_cast<uint32_t>(bearer));
+    if (apiClient_ReadIds(response, &ids)) self.hooks.listed(ids, static_cast<uint32_t>(bearer));
 }
 
 void reportFetched(const BearerStatusMessage& message, uint32_t bearer) {
@@ -195,7 +191,6 @@ void bearerStatus_SetHooks(const BearerStatusHooks& hooks) {
     resetSend();
     self.fetch = {};
     self.response = {};
-    self.listed = {};
     apiClient_EndObservation(&self.list);
     if (!hooks.listed) return;
     const BearerPath path = pathOf(hooks.bearer, "/messages/received");
