@@ -191,11 +191,16 @@ void fetchPostponed(TimeoutHolder*) {
     fetchNext();
 }
 
-void postpone(uint32_t id) {
-    self.received.postponed.add(id);
+// The bearer may have dropped it from its list meanwhile.
+void setAside(uint32_t id, BearerMessageIds& among) {
+    if (isAmong(id, self.received.listed) && !isAmong(id, among)) among.add(id);
     self.received.isFetching = false;
-    baseLib_TimeoutArm(&self.fetchTimer, FETCH_AGAIN_MS);
     fetchNext();
+}
+
+void postpone(uint32_t id) {
+    baseLib_TimeoutArm(&self.fetchTimer, FETCH_AGAIN_MS);
+    setAside(id, self.received.postponed);
 }
 
 void onListed(const BearerMessageIds& ids, uint32_t bearer) {
@@ -211,11 +216,7 @@ void onListed(const BearerMessageIds& ids, uint32_t bearer) {
 }
 
 void onAnswered(BearerResult, uint32_t id, uint32_t bearer) {
-    if (bearer != self.followed) return;
-    if (isAmong(id, self.received.listed) && !isAmong(id, self.received.answered))
-        self.received.answered.add(id);
-    self.received.isFetching = false;
-    fetchNext();
+    if (bearer == self.followed) setAside(id, self.received.answered);
 }
 
 void onFetched(const BearerStatusMessage& fetched, uint32_t bearer) {
