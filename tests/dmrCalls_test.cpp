@@ -2416,6 +2416,24 @@ TEST(DmrCalls, WhoTalksAsARepeaterFallsAsleepRightBehindTheHangTimeIsHeard) {
     }
 }
 
+// Who talks doesn't notice that it does.
+TEST(DmrCalls, WhoeverTalksAgainWhereARepeaterHasFallenAsleepAmidHisSpeechIsHeard) {
+    for (const uint32_t pauseMs : {40, 200, 400}) {
+        const SimSite repeater("repeater");
+        const auto listens = [=] {
+            simDmr_Talk(2500, 3500);
+            EXPECT_TRUE(simDmr_HearsAt(15'000 + pauseMs)) << pauseMs;
+        };
+        const auto coversHim = [] { simDmr_Talk(3600, 14'000); };
+        const auto talks = [=] {
+            coversHim();
+            simDmr_Talk(14'000 + pauseMs, 15'500);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, listens), simDmr_Radio(SIM_DMR_REPEATER, talks),
+                   simDmr_Radio(SIM_DMR_REPEATER, coversHim)});
+    }
+}
+
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
     for (const uint32_t lateMs : {100, 1500}) {

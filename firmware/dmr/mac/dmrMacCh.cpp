@@ -312,6 +312,7 @@ bool dmrMacCh_MayRepeaterSleep() {
     constexpr unsigned OF_HANG_TIME = 8;  // for half a second
     return self.isIdle || self.terminators >= OF_HANG_TIME;
 }
+void dmrMacCh_OnSpeechSent() { self.isIdle = true; }
 uint16_t dmrMacCh_ChannelWord() { return wordOf(self.slots); }
 DmrChannelMode dmrMacCh_Mode() { return self.params.mode; }
 

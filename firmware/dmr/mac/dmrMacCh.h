@@ -14,6 +14,7 @@ bool dmrMacCh_IsIdle();
 bool dmrMacCh_TakesJobs();
 bool dmrMacCh_HasSync();
 bool dmrMacCh_MayRepeaterSleep();  // at any moment, or it does
+void dmrMacCh_OnSpeechSent();      // amid which nobody has listened to the repeater
 uint16_t dmrMacCh_ChannelWord();   // with the timeslots in use
 DmrChannelMode dmrMacCh_Mode();
 DmrLinkMode dmrMacCh_LinkMode();

@@ -154,6 +154,7 @@ void end(DmrJobResult result) {
     DmrTxJob* job = self.active;
     if (job->kind == DMR_PDU_PREAMBLES && result == DMR_JOB_FAILED) dropWaiting(DMR_JOB_NO_ACCESS);
     if (self.noAccess && result == DMR_JOB_FAILED) result = DMR_JOB_NO_ACCESS;
+    if (job->kind == DMR_PDU_VOICE) dmrMacCh_OnSpeechSent();
     const DmrJobDone done = job->done;
     const DmrJobEnd report{job->channelWord, job->kind, job->id, result};
     deactivate();
