@@ -648,6 +648,11 @@ void watchWithPriority(Personality& pages) {
     scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT, REPEATER});
     scene_SetPriority(pages, LIST_WATCH, SIMPLEX);
 }
+void looksOften(Personality& pages) {
+    watchWithPriority(pages);
+    for (const ParamField time : {scanList_priorityStandingMs, scanList_priorityBusyMs})
+        pages.set(time, LIST_WATCH, 0, 500);
+}
 
 }  // namespace
 
@@ -694,11 +699,6 @@ TEST(DmrCalls, AScanGoesOnThoughItsRadioHasATextForWhoeverOthersTalkTo) {
 
 // Its receiver would look at the priority channel before its turn to acknowledge.
 TEST(DmrCalls, AScanWithAPriorityChannelAcknowledgesAnAlarm) {
-    const auto looksOften = [](Personality& pages) {
-        watchWithPriority(pages);
-        for (const ParamField time : {scanList_priorityStandingMs, scanList_priorityBusyMs})
-            pages.set(time, LIST_WATCH, 0, 500);
-    };
     const auto scans = [] {
         scene_StartScan(LIST_WATCH);
         sim_RunUntil(9000);
@@ -730,6 +730,27 @@ TEST(DmrCalls, AUnitThatIsChosenDuringAScanIsCalled) {
     const auto talks = [] { simDmr_Talk(2500, 4000); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scans, watchWithPriority),
                simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
+// The scan looks at its priority channel between the key and the end of the call.
+TEST(DmrCalls, WhoeverHangsUpAmidAScanTalksToHisGroupAgain) {
+    const auto scans = [] {
+        Shown shown;
+        scene_StartScan(LIST_WATCH);
+        sim_RunUntil(5000);
+        simPanel_Press("left");
+        shown.until(8000);
+        simDmr_Talk(8000, 9000);
+        const std::string lines = shown.until(9100);
+        EXPECT_NE(lines.find("2001>101"), std::string::npos) << lines;
+    };
+    const auto calls = [] {
+        sim_RunUntil(2500);
+        SimController().ask("d72001");
+        simDmr_Talk(3000, 7000);
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, scans, looksOften), simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
 namespace {

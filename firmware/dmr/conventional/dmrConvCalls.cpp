@@ -360,10 +360,11 @@ void dmrConv_CallTrackingStop() {
     dmrMacRx_ClearRaw();
     dmrConv_SetPrivacySlotHandler(nullptr);
     dmrConv_StopHangTimer();
-    // PERS also shows a call that PTT was to begin.
-    if (!self.saved) dmrConv_EndCall(self.own.destination != 0);
+    if (!self.saved) {  // PERS also shows a call that PTT was to begin
+        dmrConv_EndCall(self.own.destination != 0);
+        self.hasChosen = false;
+    }
     if (self.audible) setAudible(false);
-    self.hasChosen = false;
 }
 
 void dmrConv_SaveRestoreCall(LookNotice notice) {
