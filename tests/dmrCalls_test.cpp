@@ -1327,6 +1327,58 @@ TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnoth
     }
 }
 
+// The display still says for 5 s who that was, and a scan goes on at once.
+TEST(DmrCalls, WhoeverHasPressedAnswerIsHeardByWhoNeedsHelpAlsoWhenHeTalksLater) {
+    constexpr struct {
+        bool scans, choosesGroup;  // since then
+    } cases[] = {{}, {.scans = true}, {.choosesGroup = true}};
+    for (const auto& [scans, choosesGroup] : cases) {
+        SCOPED_TRACE(scans + 2 * choosesGroup);
+        const auto needsHelp = [](Personality& pages) {
+            pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
+            simDmr_OnlyAlarms(pages);
+        };
+        const auto calls = [&] {
+            sim_RunUntil(4000);
+            SimController().ask("f20", 5000);
+            EXPECT_EQ(simDmr_HearsAt(10'500), !choosesGroup);
+        };
+        const auto answers = [&] {
+            if (scans) scene_StartScan(LIST_WATCH);
+            sim_RunUntil(4900);
+            simPanel_Press("right");
+            if (choosesGroup) SimController().ask("d8103");
+            simDmr_Talk(9500, 11'000);
+        };
+        const auto ofOthers = [](Personality& pages) {
+            watchWithPriority(pages);
+            pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers, ofOthers),
+                   simDmr_Radio(SIM_DMR_DIRECT, calls, needsHelp)});
+    }
+}
+
+TEST(DmrCalls, WhoeverHasPressedAnswerTalksToHisOwnGroupOnceTheDisplayNamesThat) {
+    const auto answers = [] {
+        sim_RunUntil(4900);
+        simPanel_Press("right");
+        sim_RunUntil(10'800);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+        simDmr_Talk(11'000, 11'500);
+        EXPECT_EQ(simPanel_Text(), "Group call / Group 103 / End");
+    };
+    const auto ofOthers = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+    };
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        SimController().ask("f20", 5000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers, ofOthers),
+               simDmr_Radio(SIM_DMR_DIRECT, calls, simDmr_OnlyAlarms)});
+}
+
 TEST(DmrCalls, WhoeverIsCalledAloneWhileACallForHelpIsShownAnswersHisCaller) {
     const auto needsHelp = [] {
         SimController().ask("f20", 5000);

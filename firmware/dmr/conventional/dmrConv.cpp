@@ -411,7 +411,7 @@ void setTxDestination(RadioChannel channel, uint32_t group) {
     if (!dmrConv_IsRunning() || config().channel != channel) return;
     if (group == 0 && config().txDestination == former) return;
     applyIdentity();
-    dmrConv_Resume();
+    dmrConv_OnGroupChosen();
 }
 
 }  // namespace

@@ -24,6 +24,7 @@ namespace {
 
 constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
 constexpr uint32_t HELP_HANG_MS = 7000;   // leaves room for texts before he talks again
+constexpr uint32_t SHOWN_MS = 5000;       // the display still names whom the Answer key was for
 constexpr uint32_t REACTION_MS = 350;     // until a user sees that his partner's name has gone
 
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
@@ -138,8 +139,8 @@ void continueHang(uint64_t endMs) {
 }
 
 // Whoever has just pressed PTT to answer alone would else talk to the whole group.
-void keepForLatePtt(const DmrTrackedCall& party) {
-    self.late = {party, dmrConv_GetConfig().channel, osClock_Milliseconds() + REACTION_MS};
+void keepForLatePtt(const DmrTrackedCall& party, uint32_t ms = REACTION_MS) {
+    self.late = {party, dmrConv_GetConfig().channel, osClock_Milliseconds() + ms};
 }
 
 // He may have pressed it amid somebody's data, and waited for their end.
@@ -341,8 +342,7 @@ void answerHelp(uint32_t group) {
     if (dmrConv_IsInCall() || (dmrConv_HasCall() && isAnswered)) return;
     self.hasChosen = dmrConv_HasCall();
     if (self.hasChosen) setState(NO_CALL);
-    dmrConv_NoteOwnCall(group, true);
-    startHang(LEAST_HANG_MS);
+    keepForLatePtt({true, group}, SHOWN_MS + REACTION_MS);
 }
 
 }  // namespace
@@ -517,6 +517,10 @@ void dmrConv_Resume() {
     // His partner, who talks just then, is heard to the end, and calls nobody by that.
     if (self.state == OURS && isPartnerOfOwnCall(self.talker)) return tellState({.ended = true});
     dmrConv_EndCall(true);
+}
+void dmrConv_OnGroupChosen() {
+    self.late.untilMs = 0;
+    dmrConv_Resume();
 }
 
 void dmrConv_SendCallNotice(DmrNoticeKind kind, const DmrTrackedCall& call) {
