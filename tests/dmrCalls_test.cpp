@@ -427,6 +427,40 @@ TEST(DmrCalls, AUnitThatIsChosenWhileTheGroupTalksIsCalled) {
     }
 }
 
+// Else PTT would call the group, though the display still names the unit.
+TEST(DmrCalls, AUnitThatIsChosenMakesWayForTheGroupWhateverHasEndedMeanwhile) {
+    const auto ofOthers = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+    };
+    const auto polite = [](Personality& pages) {
+        constexpr uint32_t DIGITAL = 5;
+        pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, DIGITAL);
+    };
+    const auto talkOthers = [] { simDmr_Talk(3000, 5000); };  // whom nobody else hears
+    for (const bool isRefused : {true, false}) {
+        SCOPED_TRACE(isRefused);
+        const auto chooses = [=] {
+            SimController port;
+            sim_RunUntil(isRefused ? 2800 : 4000);
+            port.send(isRefused ? "d72003" : "d98200301");
+            if (isRefused) simDmr_Talk(4000, 4200);
+            sim_RunUntil(6500);
+            if (!isRefused) port.send("d72003");
+            sim_RunUntil(7400);
+            EXPECT_EQ(simPanel_Text(), "Calling / Unit 2003 / End");
+            sim_RunUntil(9500);
+            EXPECT_EQ(simPanel_Text(), "Base / Group 101 / End");
+        };
+        const auto talks = [=] {
+            if (!isRefused) simDmr_Talk(5050, 7000);
+            simDmr_Talk(8500, 10'000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses, polite),
+                   simDmr_Radio(SIM_DMR_DIRECT, talks),
+                   simDmr_Radio(SIM_DMR_DIRECT, talkOthers, ofOthers)});
+    }
+}
+
 TEST(DmrCalls, WhoeverCallsOneUnitBehindAnotherTalksToTheSecond) {
     const SimSite repeater("repeater");
     const auto calls = [](uint32_t choosesMs) {
@@ -1917,6 +1951,30 @@ TEST(DmrCalls, ACallForHelpInAStandingCallIsShownAsOne) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls),
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 8000); }),
+               simDmr_Radio(SIM_DMR_DIRECT, sees)});
+}
+
+TEST(DmrCalls, WhoeverNeedsHelpAgainIsSeenThoughTheCallOfTheFirstTimeWasHungUp) {
+    const auto calls = [] {
+        simPanel_Hold("emergency", 1500);
+        simDmr_Talk(5000, 7000);
+        simPanel_Hold("emergency", 1500);
+        sim_RunUntil(15'000);
+        simDmr_Lose([](const AirBurst& burst) { return burst.type == BURST_CSBK; });  // the alarm
+        simPanel_Hold("emergency", 1500);
+        simDmr_Talk(17'500, 21'000);
+    };
+    const auto talks = [] {
+        simDmr_Talk(8000, 10'000);
+        simDmr_Talk(14'000, 17'000);
+    };
+    const auto sees = [] {
+        sim_RunUntil(10'500);
+        simPanel_Press("left");
+        sim_RunUntil(20'500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2001 / End  Answer");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, talks),
                simDmr_Radio(SIM_DMR_DIRECT, sees)});
 }
 

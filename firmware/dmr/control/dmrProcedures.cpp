@@ -36,8 +36,8 @@ constexpr uint32_t releasingTheirSlots[] = {DMR_PROC_SIGNALLING_SENT,
                                             41,
                                             42};
 constexpr uint32_t releasingBothSlots[] = {DMR_PROC_LINK_NOTICE, 39};
-// What the air, a port or a key asks for, as often as it likes. PTT isn't among them: two cancel
-// each other.
+// What the air, a port or a key asks for, as often as it likes. PTT isn't among them: only the last
+// one waits.
 constexpr uint32_t fromOutside[] = {
     DMR_PROC_SEARCH_RESULT, DMR_PROC_RECEIVED,         DMR_PROC_VOICE_RECEIVED,
     DMR_PROC_VOICE_CALL,    DMR_PROC_RELEASE,          DMR_PROC_ANSWER,

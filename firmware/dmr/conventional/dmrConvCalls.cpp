@@ -149,6 +149,14 @@ bool isPttLate() {
            self.late.channel == dmrConv_GetConfig().channel;
 }
 
+void forgetCall() {
+    dmrConv_StopHangTimer();
+    setState(NO_CALL);
+    self.own = {};
+    self.selectionHeld = false;
+    self.inNeed = self.helped = 0;
+}
+
 void onHangOver(TimeoutHolder*) {
     self.hangEndMs = {};
     if (dmrConv_VoiceActive()) return;  // its end begins another one
@@ -495,11 +503,7 @@ void dmrConv_EndCall(bool notify) {
     const bool ends = self.state != NO_CALL && !dmrConv_VoiceActive();
     if (ends) {
         if (talkKeyAnswers() && !notify) keepForLatePtt(answerToCall());
-        dmrConv_StopHangTimer();
-        setState(NO_CALL);
-        self.own = {};
-        self.selectionHeld = false;
-        self.inNeed = self.helped = 0;
+        forgetCall();
     }
     if (ends || notify) tellState({.ended = true});
 }
@@ -551,7 +555,8 @@ void dmrConv_PostLeaveCall() {
         if (self.call.priority == DMR_PRIORITY_EMERGENCY) return;
         self.late.untilMs = 0;
         self.hasChosen = true;
-        if (dmrConv_IsRunning() && self.state == OUR_HANG) dmrConv_EndCall(false);
+        if (!dmrConv_IsRunning() || self.state != OUR_HANG || dmrConv_VoiceActive()) return;
+        forgetCall();  // PERS knows, and may already show the next call
     });
 }
 void dmrConv_PostAnswerHelp(uint32_t group) { osMsg_Call<answerHelp>(TASK_ID_CP, group); }

@@ -26,7 +26,8 @@ void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     if (evenIfRinging || !rxCall_IsInCall()) {
         pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER, !byUser}});
     }
-    pers_RaiseIndication(INDICATION_CALL_ENDED);
+    // Whoever has waited for that may already show the next call.
+    if (!self.active) pers_RaiseIndication(INDICATION_CALL_ENDED);
 }
 
 }  // namespace

@@ -102,7 +102,7 @@ void dmrCall_OnCallEnded(DmrCallState state) {
     const bool wasPlaced = std::exchange(self.placed, false);
     if (state.failed && !linkSlot_AnyBusy()) {
         tell(JOB_FAILED, JOB_CALL_NOT_REACHED);
-    } else if (wasPlaced) {
+    } else if (wasPlaced && (rxCall_IsInCall() || !callFlag_IsActive())) {  // else see below
         tell(JOB_CLEARED, JOB_CALL_OVER);
     }
     if (rxCall_NoAutoClose()) {
@@ -172,9 +172,17 @@ ArbitrateAnswer dmrCall_Arbitrate(bool, ServiceKind newcomer, void*) {
     return pers_QueryType6RequestLock() ? ARBITRATE_WAIT : ARBITRATE_YIELD;
 }
 
+// Whatever else ends, such as a check or a refused key, leaves a unit chosen.
+IndicationAnswer filterIndication(Indication indication, void*) {
+    const bool isOfCall = indication == INDICATION_DMR_CALL_OVER ||
+                          indication == INDICATION_CALL_ENDED || indication == INDICATION_LOCK_FREE;
+    return self.placed && !isOfCall ? INDICATION_IGNORED : INDICATION_ACCEPTED_BY_ALL;
+}
+
 constexpr ServiceHandlers callService{
     .start = dmrCall_OnServiceStart,
     .end = [](Requester, void*, uint32_t) { dmrCall_EndNotice(); },
+    .filter = filterIndication,
     .arbitrate = dmrCall_Arbitrate,
     .onIndication =
         [](void* data) {

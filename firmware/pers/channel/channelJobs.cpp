@@ -558,7 +558,7 @@ bool takesIndication(const Service& service, Indication indication) {
         return !service.starting;
     if (indication == INDICATION_DMR_CALL_OVER && service.starting) return isDmrCall(service);
     // One that takes whatever ends would vanish before it has begun, and nobody would hear of it.
-    if (service.starting && !service.handlers.filter) return false;
+    if (service.starting && (!service.handlers.filter || isDmrCall(service))) return false;
     if (indication == INDICATION_TX_OFF) return service.flags & SVC_TAKES_IND22;
     if (indication >= INDICATION_ON_CHANNEL && indication <= INDICATION_SCAN_DONE) {
         return service.flags & SVC_TAKES_IND23_27;

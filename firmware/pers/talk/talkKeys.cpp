@@ -359,7 +359,7 @@ KeyEnd objectionTo(const Key& key) {
 bool listensFirst(const Key& key) {
     if (self.emergency || setting(key, transmitKey_listensFirst) == 0) return false;
     if (pers_IsProfileType6(key.channel)) return false;
-    const bool always = setting(key, transmitKey_action) == KEY_TAKES_CALL;
+    const bool always = takesCall(key);
     return (always || dataMode_IsOn()) && chanLevel_OpenForTalkKey();
 }
 
