@@ -869,14 +869,24 @@ TEST(Bearers, AnOfferAmongTheCallsOfOtherGroupsIsSeenThoughAnswersAreSlow) {
 
 TEST(Bearers, WhoeverPressesPttAsHeIsLetIntoAGroupsCallIsHeard) {
     withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
         scene.takeBearer();
-        scene.bearer.delayMs = 300;
-        scene.bearer.type("call 101");
-        EXPECT_TRUE(simPanel_WaitFor("9001", 3000));
-        panel_Do("talk on");
-        EXPECT_TRUE(scene.bearer.await("talk"));
-        panel_Do("talk off");
-        EXPECT_TRUE(scene.bearer.await("talk over"));
+        bearer.delayMs = 300;
+        for (const bool isOverByThen : {false, true}) {
+            SCOPED_TRACE(isOverByThen);
+            bearer.type("call 101");
+            if (isOverByThen) {
+                sim_RunFor(400);
+                bearer.type("hangup");
+            }
+            EXPECT_TRUE(simPanel_WaitFor("9001", 3000));
+            panel_Do("talk on");
+            EXPECT_TRUE(bearer.await("talk"));
+            panel_Do("talk off");
+            EXPECT_TRUE(bearer.await("talk over"));
+            bearer.type("hangup");
+            sim_RunFor(8000);
+        }
     });
 }
 

@@ -456,13 +456,13 @@ void onEnd(TrunkEvent event) {
     }
     callInd_Off42();
     callInd_Off5();
-    txKey_ForgetDeferred();
     if (callMgr_KeyedCallNote()) {
         txKey_PostNoticeBest();
     } else {
         txKey_End(TALK_KEY_NONE);
     }
     tellWhoAskedForIt(wasConnected, event);
+    txKey_PressDeferred();  // it counts for the next call
     if (alertOut_AnyRunning()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TRUNK_ALERT_STATE, 0);
 }
 

@@ -223,7 +223,7 @@ void onPress(const TransmitKey& key) {
 
 void onRelease(const TransmitKey& key) {
     txKey_SetPressData(key.source, false, pers_RequesterOf(key), key.secondSwitch != 0);
-    if (self.deferred == key.source) txKey_ForgetDeferred();
+    if (self.deferred == key.source) self.deferred = TALK_KEY_NONE;
     txKey_Release(key.source);
 }
 
@@ -366,7 +366,6 @@ void txKey_PressDeferred() {
     const uint32_t source = std::exchange(self.deferred, TALK_KEY_NONE);
     if (source != TALK_KEY_NONE) txKey_Press(source);
 }
-void txKey_ForgetDeferred() { self.deferred = TALK_KEY_NONE; }
 
 uint32_t txKey_BestSource() { return self.bestSource; }
 bool txKey_AnyGranted() { return std::ranges::any_of(self.sources, &TxKeySource::granted); }

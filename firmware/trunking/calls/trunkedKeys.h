@@ -18,7 +18,6 @@ void txKey_ForgetPresses();  // a key that is down has to be pressed anew
 
 // A press while the radio still transmits waits for the end of that.
 void txKey_PressDeferred();
-void txKey_ForgetDeferred();
 
 uint32_t txKey_BestSource();
 bool txKey_AnyGranted();
