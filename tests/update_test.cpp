@@ -657,6 +657,34 @@ TEST_F(Update, AlsoWaitsForTheEndOfSpeechBehindAnHourWithAFlatBattery) {
     EXPECT_EQ(shared->operations, BEHIND);
 }
 
+// A carrier may stand for ever, so this waits no longer than 10 minutes for the end of others'
+// speech.
+TEST_F(Update, BeginsAmidALongConversationWhileItsUserListens) {
+    enum : unsigned { BEFORE, TALKS, LISTENS };
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    *shared = {.operations = BEFORE};
+    const auto part = [](UpdateServer& server) {
+        if (shared->operations == BEFORE) {
+            sim_RunFor(3000);
+            shared->operations = TALKS;
+            panel_Do("talk on");
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 2000);
+            for (int overs = 0; overs < 90; overs++) {
+                panel_Do("talk on");
+                sim_RunFor(5000);
+                panel_Do("talk off");
+                sim_RunFor(2500);
+            }
+            shared->operations = LISTENS;
+            panel_Do("carrier 440.1 -70");
+        }
+        sim_RunFor(30'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(part), NEW_SETTINGS);
+    EXPECT_EQ(shared->operations, LISTENS);
+}
+
 TEST_F(Update, WaitsForTheEndOfACallAlsoWhileNobodySpeaks) {
     constexpr uint32_t SELECTIVE = 5;
     Personality pages = simUpdates_Pages(), after = pages;

@@ -29,6 +29,7 @@ constinit struct {
     bool updateMayStart;
     bool (*isInEmergency)();
     bool (*isInCall)();
+    bool (*isTalking)();
     SoftTimer* startTimer;
 
     bool knowsOfReset;  // both under the scheduler lock
@@ -165,8 +166,10 @@ bool otap_OperationAllowed() {
 }
 
 bool otap_IsInCall() { return self.isInCall && self.isInCall(); }
+bool otap_IsTalking() { return self.isTalking && self.isTalking(); }
 
-void otap_SetUserTests(bool (*isInEmergency)(), bool (*isInCall)()) {
+void otap_SetUserTests(bool (*isInEmergency)(), bool (*isInCall)(), bool (*isTalking)()) {
     self.isInEmergency = isInEmergency;
     self.isInCall = isInCall;
+    self.isTalking = isTalking;
 }

@@ -10,4 +10,5 @@ void otap_PostEntityStartFlag(bool updateMayStart);  // one that was put off to 
 bool otap_IsStoreResetPending();
 bool otap_OperationAllowed();  // the battery will last, and the radio isn't killed or in emergency
 bool otap_IsInCall();
-void otap_SetUserTests(bool (*isInEmergency)(), bool (*isInCall)());
+bool otap_IsTalking();  // the user himself
+void otap_SetUserTests(bool (*isInEmergency)(), bool (*isInCall)(), bool (*isTalking)());

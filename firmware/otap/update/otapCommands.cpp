@@ -158,7 +158,7 @@ void startWhenFree() {
     if (!self.lookTimer) return;
     const bool isAllowed = otap_OperationAllowed();
     // A carrier may stand for ever.
-    const bool isFree = isAllowed && (!isInUse() || self.looks >= MOST_LOOKS);
+    const bool isFree = isAllowed && !(self.looks < MOST_LOOKS ? isInUse() : otap_IsTalking());
     self.looks = isAllowed ? self.looks + 1 : 0;
     self.freeLooks = isFree ? self.freeLooks + 1 : 0;
     if (self.freeLooks < FREE_LOOKS) return osTimer_Start(self.lookTimer, LOOK_MS);

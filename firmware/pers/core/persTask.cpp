@@ -5,6 +5,7 @@
 #include "cp/task/powerDown.h"
 #include "cp/task/radioEvents.h"
 #include "cp/task/statusInputs.h"
+#include "cp/transmit/txEngine.h"
 #include "cp/transmit/voiceKey.h"
 #include "data/dataLink.h"
 #include "data/ipInterface.h"
@@ -15,6 +16,7 @@
 #include "data/sock.h"
 #include "data/sockDev.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "dmr/mac/dmrMacDsp.h"
 #include "gps/receiver/gpsLink.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
@@ -62,6 +64,9 @@ bool isInCall() {
            (callMgr_HasCall() && callMgr_HeldPriority() != TRUNK_PRIORITY_PACKETS);
 }
 
+// At a DMR site the DSP transmits by itself.
+bool isTalking() { return cp_IsTransmitBusy() || dmrMacDsp_Transmits(); }
+
 constexpr void (*starts[])() = {
     cp_InitListeners,
     avail_Init,
@@ -84,7 +89,7 @@ constexpr void (*starts[])() = {
     sysman_LoadReportFlag,
     baseLib_UnitTableInit,
     [] { periph_SetRestartRequest(powerDown_RequestOnce); },
-    [] { otap_SetUserTests(needsHelp, isInCall); },
+    [] { otap_SetUserTests(needsHelp, isInCall, isTalking); },
 };
 
 // Who hears of a block of 1,024 ids. All others are for the API alone.
