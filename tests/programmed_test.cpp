@@ -37,7 +37,7 @@ struct Session {
         : isOfScreens(seed % 4 == 0),
           isRebuilt(seed % 3 == 0),
           isLarge(seed & 2),
-          movesChannel(seed & 4),
+          movesChannel(seed % 5 == 3),
           bringsKey(seed & 8 || !movesChannel) {}
 };
 
@@ -176,8 +176,8 @@ void examine(const Session& session) {
     EXPECT_TRUE(isNew || sim_Noted() < PROGRAMMED);
 
     Be16 channel;
-    const bool isChosen = persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &channel, sizeof channel);
-    EXPECT_EQ(isChosen, !isNew || !(session.isOfScreens || session.movesChannel));
+    persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &channel, sizeof channel);
+    EXPECT_EQ(channel == CHOSEN_CHANNEL, !isNew || !(session.isOfScreens || session.movesChannel));
 
     const char key = isNew && !session.isOfScreens && session.bringsKey ? NEW_KEY : OLD_KEY;
     uint8_t keys[1200];
