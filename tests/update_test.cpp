@@ -596,8 +596,29 @@ TEST_F(Update, WaitsForItsUserItsBatteryAndHisEmergency) {
     }
 }
 
-TEST_F(Update, BeginsBehindSpeechOrAnEmergency) {
+namespace {
+
+// Its command comes while the radio is busy, and it begins once that is over.
+void expectUpdateBehind(const std::function<void(UpdateServer& server)>& isBusy) {
     enum : unsigned { BEFORE, AMID, BEHIND };
+    *shared = {.operations = BEFORE};
+    const auto part = [&](UpdateServer& server) {
+        if (shared->operations == BEFORE) {
+            sim_RunFor(3000);
+            shared->operations = AMID;
+            isBusy(server);
+            shared->operations = BEHIND;
+        }
+        sim_RunFor(30'000);
+        return inService(server);
+    };
+    EXPECT_EQ(serve(part), NEW_SETTINGS);
+    EXPECT_EQ(shared->operations, BEHIND);
+}
+
+}  // namespace
+
+TEST_F(Update, BeginsBehindSpeechOrAnEmergency) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
     const Chips sent;
     const struct {
@@ -614,75 +635,44 @@ TEST_F(Update, BeginsBehindSpeechOrAnEmergency) {
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
         sent.putBack();
-        *shared = {.operations = BEFORE};
-        const auto part = [&row](UpdateServer& server) {
-            if (shared->operations == BEFORE) {
-                sim_RunFor(3000);
-                row.begin();
-                shared->operations = AMID;
-                sim_RunFor(1000);
-                (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
-                row.end();
-                shared->operations = BEHIND;
-            }
-            sim_RunFor(30'000);
-            return inService(server);
-        };
-        EXPECT_EQ(serve(part), NEW_SETTINGS);
-        EXPECT_EQ(shared->operations, BEHIND);
+        expectUpdateBehind([&row](UpdateServer& server) {
+            row.begin();
+            sim_RunFor(1000);
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+            row.end();
+        });
     }
 }
 
 TEST_F(Update, AlsoWaitsForTheEndOfSpeechBehindAnHourWithAFlatBattery) {
-    enum : unsigned { BEFORE, AMID, BEHIND };
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
-    *shared = {.operations = BEFORE};
-    const auto part = [](UpdateServer& server) {
-        if (shared->operations == BEFORE) {
-            panel_Do("supply 6200");
-            sim_RunFor(120'000);
-            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
-            sim_RunFor(3'600'000);
-            panel_Do("carrier 440.1 -70");
-            shared->operations = AMID;
-            panel_Do("supply 7500");
-            sim_RunFor(120'000);
-            shared->operations = BEHIND;
-            panel_Do("carrier off");
-        }
-        sim_RunFor(30'000);
-        return inService(server);
-    };
-    EXPECT_EQ(serve(part), NEW_SETTINGS);
-    EXPECT_EQ(shared->operations, BEHIND);
+    expectUpdateBehind([](UpdateServer& server) {
+        panel_Do("supply 6200");
+        sim_RunFor(120'000);
+        (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 20'000);
+        sim_RunFor(3'600'000);
+        panel_Do("carrier 440.1 -70");
+        panel_Do("supply 7500");
+        sim_RunFor(120'000);
+        panel_Do("carrier off");
+    });
 }
 
 // A carrier may stand for ever, so this waits no longer than 10 minutes for the end of others'
 // speech.
 TEST_F(Update, BeginsAmidALongConversationWhileItsUserListens) {
-    enum : unsigned { BEFORE, TALKS, LISTENS };
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
-    *shared = {.operations = BEFORE};
-    const auto part = [](UpdateServer& server) {
-        if (shared->operations == BEFORE) {
-            sim_RunFor(3000);
-            shared->operations = TALKS;
+    expectUpdateBehind([](UpdateServer& server) {
+        panel_Do("talk on");
+        (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 2000);
+        for (int overs = 0; overs < 90; overs++) {
             panel_Do("talk on");
-            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 2000);
-            for (int overs = 0; overs < 90; overs++) {
-                panel_Do("talk on");
-                sim_RunFor(5000);
-                panel_Do("talk off");
-                sim_RunFor(2500);
-            }
-            shared->operations = LISTENS;
-            panel_Do("carrier 440.1 -70");
+            sim_RunFor(5000);
+            panel_Do("talk off");
+            sim_RunFor(2500);
         }
-        sim_RunFor(30'000);
-        return inService(server);
-    };
-    EXPECT_EQ(serve(part), NEW_SETTINGS);
-    EXPECT_EQ(shared->operations, LISTENS);
+        panel_Do("carrier 440.1 -70");
+    });
 }
 
 TEST_F(Update, WaitsForTheEndOfACallAlsoWhileNobodySpeaks) {
@@ -692,40 +682,21 @@ TEST_F(Update, WaitsForTheEndOfACallAlsoWhileNobodySpeaks) {
     after.set(channel_receiveHz, 1, 0, NEW_HZ);
     simUpdates_MakeRadio(pages);
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(pages, after)})), "");
-    *shared = {};
-    const auto part = [](UpdateServer& server) {
-        if (shared->operations++ == 0) {
-            sim_RunFor(3000);
-            SimController().ask("d012346-12345", 5000);
-            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 15'000);
-            EXPECT_EQ(simPanel_Text(), "In call / 12346 / End");
-            shared->operations = 10;
-            sim_RunFor(20'000);
-        }
-        sim_RunFor(20'000);
-        return inService(server);
-    };
-    EXPECT_EQ(serve(part), NEW_SETTINGS);
-    EXPECT_GT(shared->operations, 10u);
+    expectUpdateBehind([](UpdateServer& server) {
+        SimController().ask("d012346-12345", 5000);
+        (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 15'000);
+        EXPECT_EQ(simPanel_Text(), "In call / 12346 / End");
+    });
 }
 
 TEST_F(Update, WaitsUntilItIsKnownWhetherAMessageHasArrived) {
     ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
-    *shared = {};
-    const auto part = [](UpdateServer& server) {
-        if (shared->operations++ == 0) {
-            sim_RunFor(3000);
-            SimController controller;
-            controller.ask("s0500002009Hello", 2000);  // nobody has that number
-            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 11'000);
-            EXPECT_NE(controller.heard().find("p1D0"), std::string::npos);
-            shared->operations = 10;
-        }
-        sim_RunFor(20'000);
-        return inService(server);
-    };
-    EXPECT_EQ(serve(part), NEW_SETTINGS);
-    EXPECT_GT(shared->operations, 10u);
+    expectUpdateBehind([](UpdateServer& server) {
+        SimController controller;
+        controller.ask("s0500002009Hello", 2000);  // nobody has that number
+        (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 11'000);
+        EXPECT_NE(controller.heard().find("p1D0"), std::string::npos);
+    });
 }
 
 TEST_F(Update, BeginsBehindAnEmergencyThatOutlastsARestart) {
