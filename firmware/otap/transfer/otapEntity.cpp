@@ -113,7 +113,7 @@ void otap_StartEntity() {
     if (isOn) otap_StartLog();
 
     const OtapActivationRecord record = otap_GetActivationRecord();
-    if (record.hasEnded() && !record.endNoticeGiven) noteEnd(record);
+    if (record.awaitsEndNotice()) noteEnd(record);
     if (otap_TrialRunning()) otap_ConfirmBootAttempts();  // the software has come as far as this
     if (startsDeferred(record)) return;
     otap_ReportOperationStatus(false);

@@ -423,7 +423,7 @@ const char* otap_OperationText() { return self.text; }
 
 void otap_ReportOperationStatus(bool asksUser) {
     const OtapActivationRecord record = otap_GetActivationRecord();
-    if (record.hasEnded() && !record.endNoticeGiven) {
+    if (record.awaitsEndNotice()) {
         const bool ok = record.result == OTAP_RESULT_SUCCESS;
         const bool isBack = record.state == OTAP_ROLLBACK_ENDED;
         pers_Post(OtapNotice{.operation = isBack ? OTAP_ROLL_BACK : OTAP_ACTIVATE,

@@ -49,6 +49,7 @@ struct OtapActivationRecord {
     OtapPhase phase = OTAP_PHASE_NONE;
 
     bool hasEnded() const { return state == OTAP_ACTIVATION_ENDED || state == OTAP_ROLLBACK_ENDED; }
+    bool awaitsEndNotice() const { return hasEnded() && !endNoticeGiven; }
     bool isToRun() const {
         return state == OTAP_ACTIVATION_TO_RUN || state == OTAP_ROLLBACK_TO_RUN;
     }

@@ -413,8 +413,7 @@ constexpr MsgRow startupMessages[] = {
 void sysman_DecideStartMode() {
     sysErr_KeepWords(CRASH_WORDS_OPERATING_KIND, &self.kind);
     sysErr_KeepWords(CRASH_WORDS_SHUT_DOWN, &self.mode);
-    const OtapActivationRecord update = otap_GetActivationRecord();
-    self.isBehindUpdate = osTask_HasRestarted() && update.hasEnded() && !update.endNoticeGiven;
+    self.isBehindUpdate = osTask_HasRestarted() && otap_GetActivationRecord().awaitsEndNotice();
     if (otap_OperationRunning()) return startMinimal(START_FOR_UPDATE);
     switch (osTask_BootArgByte()) {
         case '&':
