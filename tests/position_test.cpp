@@ -1,6 +1,7 @@
 // Positions between whole radios: reports in the radio's own frames, sentences, the location
 // protocol of DMR, and presets.
 #include <gtest/gtest.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <cmath>
@@ -395,6 +396,31 @@ TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
         sscanf(air.c_str() + air.rfind('\n', at) + 1, "%lf", &seconds);
         EXPECT_GT(seconds, 38.5) << air;
     }
+}
+
+// No thread of a radio that is off runs to the end of its part.
+void switchOffAt(uint32_t ms) {
+    static SimEvent end{.run = [](SimEvent*) { _exit(testing::Test::HasFailure()); }};
+    sim_RunUntil(ms);
+    simClock_At(&end, simClock_Now() + osClock_MsToRaw(6000));
+    panel_Do("ignition off");
+    sim_RunFor(6000);
+}
+void reportSwitchingOff(Personality& pages) {
+    allowLocations(pages);
+    pages.set(reportTriggers_switchOff, 0, 0, 1);
+}
+
+// Its answer isn't the report that the radio has stayed on for.
+TEST(Position, WhoIsSwitchedOffAsADispatcherAsksForHisPlaceTellsIt) {
+    const auto asks = [] {
+        LocationPort port;
+        sim_RunUntil(11'750);
+        EXPECT_EQ(simDmr_Count(port.ask("w070300002001", 4000), "w0700002001"), 1u);
+    };
+    sim_Fleet({simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { switchOffAt(12'000); }, reportSwitchingOff),
+               simDmr_Radio(SIM_DMR_DIRECT, asks, reportSwitchingOff)});
 }
 
 std::function<void(Personality&)> reportsOnSelective(uint32_t everySeconds) {

@@ -61,6 +61,7 @@ constinit struct {
         uint16_t profile;
         std::optional<DataSendBlock> pending;
         uint8_t underWay;  // questions, answers and reports; the channel takes one at a time
+        uintptr_t report;  // the triggered one among them, which alone is told its end
     } location;
 } self{};
 
@@ -181,6 +182,8 @@ void sendToGateway(const SignallingItem& item, const ChannelUserOps& ops) {
 void finish(uintptr_t bytes, LocationDelivery result) {
     self.location.underWay--;
     osHeap_Free(reinterpret_cast<void*>(bytes));
+    if (bytes != self.location.report) return;
+    self.location.report = 0;
     locRep_PostDeliveryResult(result);
 }
 // While others talk a report waits, and then says where the radio is by then. Where a scan doesn't
@@ -207,10 +210,10 @@ void locBearer_OnChannelReady(ChannelSelection selection) {
 
 // Without a server of its own a report goes to the channel's group.
 void locBearer_Start(LocationPdu pdu) {
+    const auto bytes = reinterpret_cast<uintptr_t>(pdu.bytes);
     self.location.underWay++;
-    if (self.location.pending) {
-        return finish(reinterpret_cast<uintptr_t>(pdu.bytes), LOCREP_FAILED);
-    }
+    if (pdu.isSentOnce) self.location.report = bytes;
+    if (self.location.pending) return finish(bytes, LOCREP_FAILED);
     const uint32_t destination = pdu.unit != 0 ? pdu.unit : profSet_SelectedFixedCall();
     self.location.pending = {.dataKind = DATA_DATAGRAM_B,
                              .bytes = pdu.bytes,
