@@ -80,22 +80,32 @@ TEST(DmrSitePosition, ARequestWithARadiusMeansOnlyThoseWithinIt) {
     });
 }
 
+void reportSwitchingOff(Personality& pages) {
+    constexpr uint32_t DISPATCHER = 2002, KEY = 1;
+    pages.set(dataOptions_alarmOn, SIM_DMR, 0, KEY);
+    pages.set(dataOptions_alarmUnit, SIM_DMR, 0, DISPATCHER);
+    pages.set(dataOptions_reportUnit, SIM_DMR, 0, DISPATCHER);
+    pages.set(reportTriggers_key, 0, 0, KEY);
+    pages.set(reportTriggers_switchOff, 0, 0, 1);
+}
+
 TEST(DmrSitePosition, ARadioThatIsSwitchedOffTellsItsPlaceBeforeItSignsOff) {
-    const SimSite site("dmr");
-    const auto part = [&](TrunkedRadio& radio) {
-        takePlace(radio);
-        panel_Do("ignition off");
-        EXPECT_TRUE(radio.awaitSite(site, PLACE_TEXT, 2000));
-        EXPECT_TRUE(radio.awaitSite(site, "2001 deregisters", 2000));
-    };
-    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
-        constexpr uint32_t DISPATCHER = 2002, KEY = 1;
-        pages.set(dataOptions_alarmOn, SIM_DMR, 0, KEY);
-        pages.set(dataOptions_alarmUnit, SIM_DMR, 0, DISPATCHER);
-        pages.set(dataOptions_reportUnit, SIM_DMR, 0, DISPATCHER);
-        pages.set(reportTriggers_key, 0, 0, KEY);
-        pages.set(reportTriggers_switchOff, 0, 0, 1);
-    });
+    for (const bool isInCall : {false, true}) {
+        SCOPED_TRACE(isInCall);
+        const SimSite site("dmr");
+        const auto goesOff = [&](TrunkedRadio& radio) {
+            takePlace(radio);
+            radio.listen(3000);
+            panel_Do("ignition off");
+            EXPECT_TRUE(radio.awaitSite(site, PLACE_TEXT, 2000));
+            EXPECT_TRUE(radio.awaitSite(site, "2001 deregisters", 3000));
+        };
+        const auto colleague = [&](TrunkedRadio& radio) {
+            if (isInCall) simDmr_Talk(9000, 18'000);
+            radio.listen(1000);
+        };
+        sim_TrunkedFleet(SIM_DMR, {goesOff, colleague}, reportSwitchingOff);
+    }
 }
 
 void callGroupFromPlace(TrunkedRadio& radio, uint32_t talksUntilMs) {

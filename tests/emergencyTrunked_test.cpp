@@ -1714,3 +1714,31 @@ TEST(TrunkedEmergencies, StaySilentWhenTheRadioStartsAgain) {
     sim_Fleet({{[=] { eachStart_Run(victim); },
                 [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); }}});
 }
+
+// To tell its last place the radio would stay on for longer than the ignition is off.
+TEST(TrunkedEmergencies, GoOnAtOnceWhereTheRadioReportsThatItIsSwitchedOff) {
+    constexpr uint32_t CALLS_MS = 6000, STARTS_MS = 9000, IS_BACK_MS = 12'500;
+    const SimSite site("mpt");
+    const auto victim = [=] {
+        if (fleetUser_NowMs() < STARTS_MS) {
+            sim_RunUntil(CALLS_MS);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(STARTS_MS);
+            panel_Do("ignition off 500");
+            sim_RunFor(10'000);
+        }
+        EXPECT_LT(fleetUser_NowMs(), IS_BACK_MS);
+        sim_RunFor(3000);
+        EXPECT_TRUE(callMgr_IsEmergencyCall());
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); },
+                [](Personality& pages) {
+                    constexpr uint32_t DISPATCHER = 8393, KEY = 1;
+                    sim_PutIntoSystem(pages, SIM_MPT);
+                    pages.set(dataOptions_alarmOn, SIM_MPT, 0, KEY);
+                    pages.set(dataOptions_alarmUnit, SIM_MPT, 0, DISPATCHER);
+                    pages.set(dataOptions_reportUnit, SIM_MPT, 0, DISPATCHER);
+                    pages.set(reportTriggers_key, 0, 0, KEY);
+                    pages.set(reportTriggers_switchOff, 0, 0, 1);
+                }}});
+}

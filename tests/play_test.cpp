@@ -353,6 +353,7 @@ TEST(Play, SaysWhatEachRadioShowsHearsAndSends) {
               "2  starts\n"
               "1  sends\n"
               "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
+              "2  hears speaker closed\n"
               "2  starts\n"
               "2  hears speaker open, level 207, no tone, 440.1000 MHz\n"
               "2  hears speaker closed\n");

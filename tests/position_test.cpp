@@ -33,6 +33,7 @@
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/trunkOptions.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/testing/dataTerminal.h"
@@ -404,11 +405,31 @@ void switchOffAt(uint32_t ms) {
     sim_RunUntil(ms);
     simClock_At(&end, simClock_Now() + osClock_MsToRaw(6000));
     panel_Do("ignition off");
+    sim_RunFor(200);
+    EXPECT_TRUE(audioPage_Text().starts_with("speaker closed")) << audioPage_Text();
     sim_RunFor(6000);
 }
 void reportSwitchingOff(Personality& pages) {
     allowLocations(pages);
     pages.set(reportTriggers_switchOff, 0, 0, 1);
+}
+
+TEST(Position, WhoIsSwitchedOffAmidSpeechTellsSoInTheNextPause) {
+    const auto goesOff = [] { switchOffAt(12'000); };
+    const auto talks = [] { simDmr_Talk(10'000, 13'000); };
+    const auto hears = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 16'000)), "80 2001 47.5000 8.2500; ");
+    };
+    sim_Fleet({tracking([&](ScriptedRadio&) { goesOff(); }, reportSwitchingOff), tracking(hears),
+               tracking([&](ScriptedRadio&) { talks(); })});
+    const auto hearsOnDmr = [] {
+        LocationPort port;
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simDmr_Count(port.heard(), "w0700002001"), 1u);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, goesOff, reportSwitchingOff),
+               simDmr_Radio(SIM_DMR_DIRECT, hearsOnDmr, reportSwitchingOff),
+               simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 // Its answer isn't the report that the radio has stayed on for.

@@ -133,6 +133,8 @@ void postClientDone() { osMsg_Call<onClientDone>(TASK_ID_PERS); }
 void askClients() {
     otap_PostEntityShutdown();
     smlog_Stop();
+    // Whoever has switched the radio off thinks that it is.
+    osMsg_Send(TASK_ID_CP, AudioInhibit{.source = AUDIO_SERIAL_SILENCE, .on = true});
     self.clientsAwaited = self.clientCount;
     self.awaitsClients = true;
     for (uint32_t i = 0; i < self.clientCount; i++) self.clients[i](postClientDone);

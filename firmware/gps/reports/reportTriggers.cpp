@@ -32,7 +32,7 @@ enum Error {
 };
 
 constexpr uint32_t SHORTEST_INTERVAL_S = 5, RETRY_SOON_MS = 2000, RETRY_LATER_MS = 15'000;
-constexpr uint32_t RETRY_FOR_HELP_MS = 200;  // in a lively conversation pauses are short
+constexpr uint32_t RETRY_IN_PAUSE_MS = 200;  // in a lively conversation they are short
 constexpr uint32_t LAST_REPORT_MS = 3000;    // leaves time to sign off at the site
 constexpr uint32_t REASON_NONE = 8;
 constexpr uint32_t OF_SWITCHING =
@@ -360,7 +360,9 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
     self.isPutOff = status == LOCREP_RETRY_SOON || status == LOCREP_RETRY_LATER;
     if (self.isPutOff) self.lastReportMs.reset();
     const uint32_t triggers = std::exchange(self.inFlight, 0);
-    if (triggers & LOCREP_TRIGGER_POWER_OFF) return locRep_Stop();
+    // A radio that goes off tries in each pause, for as long as it stays on.
+    const bool triesOn = self.isPutOff && self.poweredDown;
+    if ((triggers & LOCREP_TRIGGER_POWER_OFF) && !triesOn) return locRep_Stop();
     if (status == LOCREP_DELIVERED) {
         self.holds = false;
         self.hasDelivered = true;
@@ -368,11 +370,11 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
         locRep_TrySend();
         // Others may have talked over it in the same pause, so it goes out again behind the call.
         if (isForHelp && self.awaitsPause) self.pending |= LOCREP_TRIGGER_EMERGENCY;
-    } else if (status == LOCREP_RETRY_SOON) {
+    } else if (status == LOCREP_RETRY_SOON || triesOn) {
         self.pending |= triggers;
-        if (isForHelp) {
-            self.awaitsPause = true;
-            hold(RETRY_FOR_HELP_MS);
+        self.awaitsPause |= isForHelp;
+        if (isForHelp || triesOn) {
+            hold(RETRY_IN_PAUSE_MS);
         } else {
             holdUnlessHeld(retryMs);
         }
@@ -383,7 +385,7 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
     } else {
         onFailure(triggers);
     }
-    if (self.poweredDown && self.inFlight == 0) locRep_Stop();
+    if (self.poweredDown && self.inFlight == 0 && !triesOn) locRep_Stop();
 }
 
 // --- What happens to the radio

@@ -179,7 +179,6 @@ void persLoc_OnFixDelivered(bool delivered) {
 // minute only. Nor does it wait behind a message: once that is over, others may talk.
 bool letsOthersFinish(uint32_t triggers) {
     constexpr uint8_t MOST_RETRIES = 30;
-    constexpr uint32_t URGENT = LOCREP_TRIGGER_EMERGENCY | LOCREP_TRIGGER_POWER_OFF;
     const ChannelEntry entry = pers_GetLastUserTarget();
     const bool doOthersTalk = dataMode_IsOn();
     if ((!doOthersTalk && !pers_IsMessageUnderWay()) || entry == ACT_NO_TARGET) {
@@ -189,8 +188,8 @@ bool letsOthersFinish(uint32_t triggers) {
     const bool isBarred =
         doOthersTalk && paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(entry)) !=
                             CHANNEL_BUSY_LOCKOUT_NEVER;
-    const bool isPolite =
-        !dbGet_IsDmrChannel(entry) && !(triggers & URGENT) && self.reportRetries < MOST_RETRIES;
+    const bool isPolite = !dbGet_IsDmrChannel(entry) && !(triggers & LOCREP_TRIGGER_EMERGENCY) &&
+                          self.reportRetries < MOST_RETRIES;
     self.reportRetries = isPolite ? self.reportRetries + 1 : 0;
     return isBarred || isPolite;
 }

@@ -240,14 +240,18 @@ void callMgr_StartSignalling(const SignallingStartParams& params, bool send) {
     if (send) sendStart(self.params);
 }
 
-void callMgr_RequestStop() {
-    expectState(CALL_MGR_RUNNING, ERROR_STOP_WHILE_NOT_RUNNING);
-    cp_SetTransmitSettingAsync(nullptr);
-    alarmRpt_Stop();
+void callMgr_LeaveCalls() {
     callMgr_ReleaseAllActivities();
     noteWhoRings();
     // Own calls have ended with their activity. Whoever has called here would be left alone.
     if (!tcfg_IsOutgoingPhase()) callMgr_EndAndReset();
+}
+
+void callMgr_RequestStop() {
+    expectState(CALL_MGR_RUNNING, ERROR_STOP_WHILE_NOT_RUNNING);
+    cp_SetTransmitSettingAsync(nullptr);
+    alarmRpt_Stop();
+    callMgr_LeaveCalls();
     const bool hasGroups = tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT && trkDir_IsUsable();
     if (!hasGroups || !gas_DeregisterAndStop()) return callMgr_StopService();
     self.state = CALL_MGR_STOP_PENDING;

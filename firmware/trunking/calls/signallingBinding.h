@@ -17,6 +17,7 @@ enum CallMgrRunState : uint32_t {
 using SignallingStart = void (*)(const SignallingStartParams& params);
 
 void callMgr_StartSignalling(const SignallingStartParams& params, bool send);
+void callMgr_LeaveCalls();
 void callMgr_RequestStop();
 void callMgr_StopService();  // the rest of a stop that was pending
 // From the air to the outside bearers, or back; `completion` runs when the other has started.

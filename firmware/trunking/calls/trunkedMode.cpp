@@ -111,11 +111,16 @@ constexpr CallMgrPosts posts = {
 
 // --- Start and stop
 
-// A signalling that is still starting can't be stopped yet.
+// A signalling that is still starting can't be stopped yet. Amid a call the radio couldn't tell its
+// place.
 void callMgr_OnShutdown(void (*done)()) {
     self.shutdownDone = done;
     selList_SaveNow();
-    if (callMgr_IsRunning()) locRep_AwaitLastReport(callMgr_RequestStop);
+    if (!callMgr_IsRunning()) return;
+    // Whoever calls for help has told his place, and may go on in a moment.
+    if (emerg_IsActive()) return callMgr_RequestStop();
+    callMgr_LeaveCalls();
+    locRep_AwaitLastReport(callMgr_RequestStop);
 }
 
 bool callMgr_CheckStatusSelection() {
