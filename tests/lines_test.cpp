@@ -4,6 +4,7 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/userChannel.h"
+#include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
@@ -13,6 +14,7 @@
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/lineService.h"
 #include "pers/lines/outputFunctions.h"
+#include "platform/osClock.h"
 #include "settings/calls.h"
 #include "settings/controls.h"
 #include "settings/links.h"
@@ -21,8 +23,13 @@
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
@@ -472,6 +479,51 @@ TEST(Lines, ARadioThatIsHeldConventionalReturnsToItsSystemAfterAnEmergency) {
         sim_RunFor(1000);
         EXPECT_TRUE(restarts);
     }));
+}
+
+TEST(Lines, ARadioThatWasHeldConventionalReturnsThoughTheLineWasLetGoMeanwhile) {
+    enum Start : unsigned { IN_SYSTEM = 1, LET_GO_AMID_RESTART, BACK, HELD, LET_GO_WHILE_OFF };
+    const auto part = [](unsigned start, bool needsHelp) {
+        static SimEvent letGo{.run = [](SimEvent*) { panel_Do("line 36 0"); }};
+        static SimEvent hold{.run = [](SimEvent*) { panel_Do("line 36 1"); }};
+        const auto in = [](uint32_t ms, SimEvent& event) {
+            simClock_At(&event, simClock_Now() + osClock_MsToRaw(ms));
+        };
+        const auto ask = [](EmergencyRequestCode code) {
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
+            sim_RunFor(1000);
+        };
+        sim_RunFor(8000);
+        if (start == HELD) {
+            EXPECT_EQ(simPanel_Text(), USER_HOME);
+            if (needsHelp) ask(EMERGENCY_START);
+            in(500, letGo);
+            panel_Do("ignition off 1000");
+        } else if (start == LET_GO_WHILE_OFF && needsHelp) {
+            EXPECT_TRUE(sysman_IsInEmergency());
+            ask(EMERGENCY_CANCEL);
+        } else {
+            EXPECT_NE(simPanel_Text().find("Group 101"), std::string::npos) << start;
+            if (start > LET_GO_WHILE_OFF) return;
+            if (start == IN_SYSTEM) in(100, letGo);
+            if (start == BACK) in(100, hold);  // as the radio switches off
+            panel_Do(start == BACK ? "ignition off 1000" : "line 36 1");
+        }
+        sim_RunFor(10'000);
+        ADD_FAILURE() << "it hasn't restarted";
+    };
+    const auto change = [](Personality& pages) {
+        constexpr uint32_t LAST = 1;
+        sim_PutIntoSystem(pages, SIM_DMR);
+        pages.set(radio_startsIn, 0, 0, LAST);
+        wireSpare(pages, INPUT_FN_CONVENTIONAL);
+        pages.set(ioLine_parameter1, SPARE, 0, 1);
+    };
+    for (const bool needsHelp : {false, true}) {
+        const FleetMemory<unsigned> starts;
+        const auto run = [&] { eachStart_Run([&] { part(++starts.records[0], needsHelp); }); };
+        sim_Fleet({{run, change}});
+    }
 }
 
 TEST(Lines, ADriverWhoLeavesInAnEmergencyKeepsTheRadioOnUntilItIsOver) {

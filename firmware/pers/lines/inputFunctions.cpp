@@ -284,10 +284,28 @@ void forward(const InputFunctionEvent& event) {
                                     .parameters = {event.parameters[0], event.parameters[1]}});
 }
 
+// A line that takes the radio out of its system may be let go amid the restart, or while it is off.
+bool wasHeldConventional() {
+    uint8_t isHeld;
+    persStore_ReadItem(PERS_ITEM_HELD_CONVENTIONAL, &isHeld, sizeof isHeld);
+    return isHeld != 0;
+}
+void keepHeldConventional(uint8_t isHeld) {
+    if (isHeld != wasHeldConventional())
+        persStore_SaveItem(PERS_ITEM_HELD_CONVENTIONAL, &isHeld, sizeof isHeld);
+}
+
 // To another mode the radio would have to restart.
 void changeMode(const InputFunctionEvent& event) {
     self.changesModeLater = isInEmergency();
-    if (!self.changesModeLater) forward(event);
+    if (self.changesModeLater) return;
+    // The next start sees that. In its system, the radio already restarts for that line.
+    if (!event.active && (powerDown_IsUnderway() || !sysman_IsNormalOperation())) return;
+    // Since this start nobody may have heard that it is held.
+    if (wasHeldConventional() && !event.active)
+        forward({.function = event.function, .active = true});
+    keepHeldConventional(event.active != 0);
+    forward(event);
 }
 void changeModeAsLineSays() {
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL);
@@ -421,10 +439,13 @@ void inFn_Start() {
     ioFn_StartInputs();
     self.goesOffLater =
         inFn_HoldIsActive() && std::ranges::count(self.presence, PRESENCE_INACTIVE) != 0;
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) keepHeldConventional(false);
+    if (sysman_IsNormalOperation() &&
+        (wasHeldConventional() || ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL).isActive)) {
+        changeModeAsLineSays();
+    }
     self.emergency.atStart = EMERGENCY_CANCEL;  // it has been asked for, or refused
-    if (!sysman_IsNormalOperation()) return;
-    if (dbGet_AlertIsOn()) alert_Activate(false);
-    if (ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL).isActive) changeModeAsLineSays();
+    if (sysman_IsNormalOperation() && dbGet_AlertIsOn()) alert_Activate(false);
 }
 
 bool inFn_CountsAtStart(InputFunction function) {
