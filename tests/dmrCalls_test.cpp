@@ -1361,13 +1361,16 @@ TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnoth
     }
 }
 
-// The display still says for 5 s who that was, and a scan goes on at once.
+// The display still says for 5 s who that was, and a scan goes on at once, or has done so before.
 TEST(DmrCalls, WhoeverHasPressedAnswerIsHeardByWhoNeedsHelpAlsoWhenHeTalksLater) {
     constexpr struct {
+        uint32_t answersMs;
         bool scans, choosesGroup;  // since then
-    } cases[] = {{}, {.scans = true}, {.choosesGroup = true}};
-    for (const auto& [scans, choosesGroup] : cases) {
-        SCOPED_TRACE(scans + 2 * choosesGroup);
+        bool looksAtDmr;           // just as he answers, on another channel
+    } cases[] = {
+        {4900}, {4900, true}, {5400, true}, {4900, false, true}, {6400, true, false, true}};
+    for (const auto& [answersMs, scans, choosesGroup, looksAtDmr] : cases) {
+        SCOPED_TRACE(answersMs + scans + 2 * choosesGroup);
         const auto needsHelp = [](Personality& pages) {
             pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
             simDmr_OnlyAlarms(pages);
@@ -1379,13 +1382,17 @@ TEST(DmrCalls, WhoeverHasPressedAnswerIsHeardByWhoNeedsHelpAlsoWhenHeTalksLater)
         };
         const auto answers = [&] {
             if (scans) scene_StartScan(LIST_WATCH);
-            sim_RunUntil(4900);
+            sim_RunUntil(answersMs);
             simPanel_Press("right");
             if (choosesGroup) SimController().ask("d8103");
             simDmr_Talk(9500, 11'000);
         };
-        const auto ofOthers = [](Personality& pages) {
-            watchWithPriority(pages);
+        const auto ofOthers = [&](Personality& pages) {
+            looksOften(pages);
+            if (looksAtDmr) {
+                scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, SIM_DMR_REPEATER});
+                scene_SetPriority(pages, LIST_WATCH, SIM_DMR_REPEATER);
+            }
             pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, answers, ofOthers),

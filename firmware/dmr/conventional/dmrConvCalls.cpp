@@ -139,8 +139,8 @@ void continueHang(uint64_t endMs) {
 }
 
 // Whoever has just pressed PTT to answer alone would else talk to the whole group.
-void keepForLatePtt(const DmrTrackedCall& party, uint32_t ms = REACTION_MS) {
-    self.late = {party, dmrConv_GetConfig().channel, osClock_Milliseconds() + ms};
+void keepForLatePtt(const DmrTrackedCall& party) {
+    self.late = {party, dmrConv_GetConfig().channel, osClock_Milliseconds() + REACTION_MS};
 }
 
 // He may have pressed it amid somebody's data, and waited for their end.
@@ -342,15 +342,16 @@ void dmrConv_NoteOwnCall(uint32_t destination, bool group) {
 
 // Behind that call's hang time PTT would call the radio's own group, and within that of another
 // call it would answer that one. Whatever the user has chosen since then goes before it.
-void answerHelp(uint32_t group) {
-    if (!dmrConv_IsRunning() || self.hasChosen) return;
+void answerHelp(RadioChannel channel, uint32_t group) {
+    if (self.hasChosen) return;
     self.helped = group;
     // Whoever has called him alone since then awaits his answer.
     const bool isAnswered = !self.call.group || self.call.destination == group;
     if (dmrConv_IsInCall() || (dmrConv_HasCall() && isAnswered)) return;
     self.hasChosen = dmrConv_HasCall();
     if (self.hasChosen) setState(NO_CALL);
-    keepForLatePtt({true, group}, SHOWN_MS + REACTION_MS);
+    // A scan may just be looking at another channel, and goes back there.
+    self.late = {{true, group}, channel, osClock_Milliseconds() + SHOWN_MS + REACTION_MS};
 }
 
 }  // namespace
@@ -559,7 +560,9 @@ void dmrConv_PostLeaveCall() {
         forgetCall();  // PERS knows, and may already show the next call
     });
 }
-void dmrConv_PostAnswerHelp(uint32_t group) { osMsg_Call<answerHelp>(TASK_ID_CP, group); }
+void dmrConv_PostAnswerHelp(RadioChannel channel, uint32_t group) {
+    osMsg_Call<answerHelp>(TASK_ID_CP, channel, group);
+}
 void dmrConv_PostConfirmCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
         if (!dmrConv_IsRunning() || !dmrConv_HasCall()) tellState({.ended = true});

@@ -80,7 +80,8 @@ void dmrConv_PostSelectPartner(uint32_t unit, bool held);
 void dmrConv_PostEndCall();
 void dmrConv_PostLeaveCall();    // the user has hung up, perhaps while the other one talks
 void dmrConv_PostConfirmCall();  // callState tells once more if there is none
-void dmrConv_PostAnswerHelp(uint32_t group);  // PTT does, since that call is still shown
+// PTT does, since that call is still shown.
+void dmrConv_PostAnswerHelp(RadioChannel channel, uint32_t group);
 
 // PTT doesn't ask the called unit first.
 void dmrConv_SetSkipCallSetup();

@@ -333,7 +333,8 @@ void rxCall_Close() {
 void rxCall_OnCallControl() {
     if (rxCall_IsInCall() && call().phase == SIGNALLING_DMR && call().isEmergency() &&
         call().addressing == ADDRESSED_TO_GROUP) {
-        dmrConv_PostAnswerHelp(callPres_NumberOf(call().called));
+        dmrConv_PostAnswerHelp(dbGet_ChannelOfEntry(call().channel),
+                               callPres_NumberOf(call().called));
     }
     if (self.state != RX_CALL_PRESENTED) return rxCall_ForceOver();
     const DmrCallRequest back{
