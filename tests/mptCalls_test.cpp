@@ -1049,6 +1049,29 @@ TEST(MptCalls, WhoeverHasBegunItAndTouchesAScrollKeyHearsHisGroupAgainOnceHeIsBa
     sim_MptFleet(site, {caller, colleague});
 }
 
+TEST(MptCalls, WhoeverChoosesAnotherGroupTwiceInAPauseHearsHisOwnOnceHeIsBack) {
+    const SimSite site("mpt");
+    const auto talks = [](TrunkedRadio& radio) {
+        for (const double begin : {8, 17}) {
+            listenUntil(radio, begin);
+            panel_Do("talk on");
+            listenUntil(radio, begin + 2);
+            panel_Do("talk off");
+        }
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        for (const double second : {11, 14}) {
+            listenUntil(radio, second);
+            simPanel_Press("down");
+            listenUntil(radio, second + 1);
+            simPanel_Press("up");
+        }
+        listenUntil(radio, 18.5);
+        EXPECT_TRUE(panelSays("audio", HEARS_37)) << simPanel_Text();
+    };
+    sim_MptFleet(site, {talks, member});
+}
+
 // The call of his former group began as he was written to.
 TEST(MptCalls, WhoeverChoosesAnotherGroupAsATextArrivesHearsNothingOfTheFormerOne) {
     const SimSite site("mpt");

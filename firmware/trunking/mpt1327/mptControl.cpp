@@ -367,6 +367,7 @@ void mpt_RememberGtc(bool goesOn) {
 void mpt_OnGroupChosen(TrunkAddress group) {
     const bool isElsewhere = mpt_MayBeOver() && mpt_PartyOf(group) != calledOf(self.grant);
     if (isElsewhere || hearsPassedGroup()) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
+    if (isElsewhere && self.grant.isReturn) mpt_RememberGtc(true);  // he may come back once more
     const bool isLeft = mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP);
     if (!isLeft || mpt_PartyOf(group) != calledOf(self.left)) return;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) {
