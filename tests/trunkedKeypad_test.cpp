@@ -164,6 +164,22 @@ TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
     });
 }
 
+TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
+    atBothSites([](const Site& site) {
+        const auto caller = [&](TrunkedRadio&) { user_Presses(site.system.keysOfBase); };
+        const auto called = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 15'000);
+            user_Waits(1000);
+            panel_Do("key left");
+            user_Waits(1000);
+            user_Does("key talk down");
+            EXPECT_SHOWN("Workshop / End", 3000);
+            user_Does("key talk up");
+        };
+        site.meets({caller, called});
+    });
+}
+
 TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
     constexpr uint32_t OFF_MS = 20'000;
     atBothSites([](const Site& site) {

@@ -65,6 +65,11 @@ void openRightTarget() {
     if (target > SCREEN_HOME) screen_OpenNow(home_Window(), target);
 }
 
+void endCall() {
+    uiReq_Control1C15(CALL_CONTROL_END);
+    uiEvt_PostEvent5();
+}
+
 void uiState_OpenShareMenu() { uiMenu_Options383(uiState_ShareId()); }
 
 void onItemKey(void (*ofUnread)(), void (*ofPosition)()) {
@@ -203,10 +208,10 @@ void home_SoftKeyAction(UiKey key) {
             return key == UI_KEY_LEFT ? openLeftTarget() : openRightTarget();
         case HOME_ENDS_CALL:
             textStatus_Release();
-            [[fallthrough]];
+            return endCall();
         case HOME_REJECTS:
-            uiReq_Control1C15(CALL_CONTROL_END);
-            return uiEvt_PostEvent5();
+            call_EndParty(false);  // whoever talks now doesn't mean him
+            return endCall();
         case HOME_ANSWERS:
             uiReq_Control1C15(CALL_CONTROL_ANSWER);
             return uiEvt_PostEvent5();
