@@ -164,19 +164,23 @@ TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
     });
 }
 
+// Also as long as the site hasn't heard that he rejects it.
 TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
     atBothSites([](const Site& site) {
-        const auto caller = [&](TrunkedRadio&) { user_Presses(site.system.keysOfBase); };
-        const auto called = [&](TrunkedRadio&) {
-            EXPECT_SHOWN("Reject  Answer", 15'000);
-            user_Waits(1000);
-            panel_Do("key left");
-            user_Waits(1000);
-            user_Does("key talk down");
-            EXPECT_SHOWN("Workshop / End", 3000);
-            user_Does("key talk up");
-        };
-        site.meets({caller, called});
+        for (const uint32_t laterMs : {100, 1000}) {
+            SCOPED_TRACE(laterMs);
+            const auto caller = [&](TrunkedRadio&) { user_Presses(site.system.keysOfBase); };
+            const auto called = [&](TrunkedRadio&) {
+                EXPECT_SHOWN("Reject  Answer", 15'000);
+                user_Waits(1000);
+                panel_Do("key left");
+                user_Waits(laterMs);
+                user_Does("key talk down");
+                EXPECT_SHOWN("Workshop / End", 3000);
+                user_Does("key talk up");
+            };
+            site.meets({caller, called});
+        }
     });
 }
 

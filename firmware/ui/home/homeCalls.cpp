@@ -547,8 +547,7 @@ void call_OnOutcome(const DialAnswer& answer) {
     const uint32_t code = outcome->code;
     const UiText text = code == TRUNK_REFUSED ? textOfRefusal() : outcome->text;
     if (text == TEXT_NOT_DURING_CALL) {
-        // The user has just ended it, and talks already.
-        if (uiMode_Is0()) home_AwaitEnd();
+        home_AwaitEnd();  // the user may have just ended it, and talk already
         uiEvt_Post(EVENT_START, outcome->event);  // the call that stands may still be ringing
     } else {
         start(outcome->event, code == TRUNK_REPORT_SENT);
