@@ -184,6 +184,42 @@ TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
     });
 }
 
+TEST(TrunkedKeypad, AGroupIsNotNamedAsTheOneWhoTalksInItsCall) {
+    const auto namesTalkers = [](Personality& pages) {
+        pages.set(permissions_showsGroupTalkers, SIM_MPT, 0, 1);
+    };
+    const auto begins = [](TrunkedRadio&) {
+        talk();
+        EXPECT_FALSE(simPanel_WaitFor("201-5000-90", 8000));
+        EXPECT_SHOWN("Workshop / End");
+    };
+    const auto answers = [](TrunkedRadio&) {
+        EXPECT_SHOWN("Workshop /", 10'000);
+        user_Waits(4000);
+        talk();
+        user_Waits(4000);
+    };
+    Site(MPT).meets({begins, answers}, namesTalkers);
+}
+
+TEST(TrunkedKeypad, AUnitWithTheNumberOfItsDmrGroupIsNamedAsItTalks) {
+    const Site site(DMR);
+    constexpr uint32_t NUMBER_OF_GROUP = 101;
+    const auto talks = [](TrunkedRadio& radio) {
+        EXPECT_TRUE(radio.awaitService());
+        user_Waits(8000);
+        talk();
+    };
+    const auto hears = [](TrunkedRadio&) { EXPECT_SHOWN("Workshop / Unit 2001", 15'000); };
+    sim_Fleet({sim_TrunkedRadio(SIM_DMR, talks,
+                                [](Personality& pages) {
+                                    pages.set(ownUnit_unit, SIM_DMR, 0, NUMBER_OF_GROUP);
+                                }),
+               sim_TrunkedRadio(SIM_DMR, hears, [](Personality& pages) {
+                   pages.set(permissions_showsGroupTalkers, SIM_DMR, 0, 1);
+               })});
+}
+
 TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
     constexpr uint32_t OFF_MS = 20'000;
     atBothSites([](const Site& site) {

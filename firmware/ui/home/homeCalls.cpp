@@ -490,6 +490,14 @@ TrunkAddressParts partyOf(uint32_t scheme, uint32_t word) {
 
 bool call_IndicationAllowed() { return uiState_Emergency() != UI_EMERGENCY_SILENT; }
 
+bool call_IsToGroup(uint32_t number) {
+    const UiCallRecord& call = uiState_Call();
+    const TrunkAddressParts called = partyOf(call.addressScheme, call.addressValue);
+    // Elsewhere a unit may have the same number as a group.
+    const bool isMpt = called.scheme != TRUNK_SCHEME_LONG;
+    return isMpt && has(CALL_FLAG_GROUP) && trunkAddr_Join(called).value == number;
+}
+
 void call_OnProgress(const JobNotice& notice) {
     const JobResult& job = notice.result;
     const uint32_t source = uiState_Call().source;

@@ -23,6 +23,7 @@ void call_OnRecord(const CallNotice& notice);
 void call_OnOutcome(const DialAnswer& answer);
 void call_OnRecordCleared(const StatusRead& read);
 bool call_IndicationAllowed();
+bool call_IsToGroup(uint32_t number);  // the present one
 
 // --- The rows
 

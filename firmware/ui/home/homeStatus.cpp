@@ -81,6 +81,8 @@ void textStatus_OnText(const CallPresentation& talker) {
     if (talker.shown != TALKS) {
         return uiCfg_TextCountdown() ? countDown(HOLD_AFTER_TALK_SECONDS) : endHold();
     }
+    // At MPT1327 sites whoever hasn't begun his group's call talks under its number.
+    if (call_IsToGroup(talker.caller.number)) return;
     const bool isHeld = talker.options[1];
     if ((uiCfg_TextHoldOff() && !isHeld) || uiMode_Is0()) return;
     self.hold = true;
