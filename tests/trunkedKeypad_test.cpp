@@ -184,6 +184,22 @@ TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
     });
 }
 
+TEST(TrunkedKeypad, AMessageThatIsLostAsACallBeginsIsToldOfBehindIt) {
+    const Site site(MPT);
+    site.meets({[&](TrunkedRadio&) {
+        user_Chooses("Statuses/Busy/Number");
+        user_Presses("4 1 right");
+        EXPECT_SHOWN("Not delivered", 10'000);
+        site.type("call 6000");
+        EXPECT_SHOWN("Workshop /", 1000);
+        user_Waits(8000);
+        site.type("clear");
+        EXPECT_SHOWN("Not reached / Base", 8000);
+        talk();  // to his group all the same
+        EXPECT_SHOWN("Workshop / End");
+    }});
+}
+
 TEST(TrunkedKeypad, AGroupIsNotNamedAsTheOneWhoTalksInItsCall) {
     const auto namesTalkers = [](Personality& pages) {
         pages.set(permissions_showsGroupTalkers, SIM_MPT, 0, 1);

@@ -257,6 +257,12 @@ void call_MarkLastCall(bool succeeded) {
     storeLastCall(last, last.status != TRUNK_CATEGORY_DATA && last.status != TRUNK_CATEGORY_TEXT);
 }
 
+// The display still says so, or is about to.
+bool hasLostMessage() {
+    const bool isMessage = uiState_LastCall().status != TRUNK_CATEGORY_CALL;
+    return uiCfg_LastCallMode1() && isMessage && home_MayRetry();
+}
+
 bool isWorthShowing(const UiCallRecord& call) {
     if (call.lineType != TRUNK_PARTY_NAMED && call.lineType != TRUNK_PARTY_UNNAMED) return false;
     if (call.flags & (CALL_FLAG_DATA | CALL_FLAG_BROADCAST | CALL_FLAG_ALL)) return false;
@@ -529,6 +535,8 @@ void call_OnRecord(const CallNotice&) {
     self.isUnderWay = true;
     if (isShown() && !uiState_Key23Blocked()) {
         if (call.incoming) screen_MarkCall();
+        // The user has hardly seen that his message is lost, and reads it behind the call.
+        if (call.incoming && hasLostMessage()) home_StopHoldTimer();
         screen_PostSignal805A();
         // Whoever rang for somebody until this call took his place is still to be told of.
         if (!uiState_UnreadIsNew()) uiState_EndPending();
