@@ -638,6 +638,22 @@ TEST(AtADmrSite, WhoeverComesBackToHisGroupInAPauseAndTalksIsHeard) {
     }
 }
 
+// His radio still sends the end of what he has said.
+TEST(AtADmrSite, WhoeverIsCutOffAndPressesPttAgainAtOnceIsHeard) {
+    SimSite site("dmr");
+    const auto clearsCall = [&](TrunkedRadio&) {
+        sim_RunUntil(13'800);
+        site.type("clear");
+        sim_RunUntil(17'000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {[](TrunkedRadio& radio) {
+                                   talks(12'000, 14'000)(radio);
+                                   talks(14'150, 18'000)(radio);
+                               },
+                               clearsCall});
+}
+
 TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
     SimSite site("dmr");
     const auto part = [&](TrunkedRadio& radio) {

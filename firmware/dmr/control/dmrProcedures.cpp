@@ -126,13 +126,14 @@ bool isSame(const DmrProcRequest& a, const DmrProcRequest& b) {
            memcmp(a.payload, b.payload, a.payloadSize) == 0;
 }
 
-// True: with the one that waits, nothing is left of this request.
+// True: the one that waits stands for this request, too.
 bool merges(const DmrProcRequest& request) {
     Entry* waiting = newestOf(request.kind);
     if (!waiting) return false;
+    // Where the radio itself has ended an over, the next press counts without its release.
     if (request.kind == DMR_PROC_PTT) {
         osHeap_Free(takeOut(waiting).payload);
-        return true;
+        return false;
     }
     // Behind anything else the end of a call is a new one: that may begin a call.
     if (request.kind == DMR_PROC_RELEASE && waiting != self.queue.end() - 1) return false;

@@ -17,7 +17,7 @@ enum DmrProcKind : uint32_t {
     DMR_PROC_VOICE_CALL = 9,
     DMR_PROC_RELEASE = 10,
     DMR_PROC_ANSWER = 11,
-    DMR_PROC_PTT = 12,  // two that wait cancel each other: a press and its release
+    DMR_PROC_PTT = 12,  // of two that wait the last one counts
     DMR_PROC_DIVERT = 13,
     DMR_PROC_SHORT_DATA = 14,
     DMR_PROC_POLL = 15,

@@ -41,10 +41,10 @@ TEST(DmrProcedures, AReservationHoldsBackWhatNeedsItsTimeslotUntilItsOwnerEndsIt
     EXPECT_EQ(sim_NewErrors(), "");
 }
 
-TEST(DmrProcedures, APressAndItsReleaseCancelAndAnEqualNoticeIsToldOnce) {
+TEST(DmrProcedures, OfTalkKeysTheLastWordCountsAndAnEqualNoticeIsToldOnce) {
     huntScene_Start(SIM_DMR);
     EXPECT_EQ(runOf([] {
-                  for (char name : {'p', 'r', 'P'}) submit(DMR_PROC_PTT, DMR_SLOT_1, name);
+                  for (char name : {'r', 'P'}) submit(DMR_PROC_PTT, DMR_SLOT_1, name);
                   for (char name : {'a', 'a', 'b', 'a'})
                       submit(DMR_PROC_LINK_NOTICE, DMR_SLOT_1, name);
               }),
