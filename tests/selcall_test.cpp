@@ -1040,26 +1040,31 @@ TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
         withBurst);
 }
 
+namespace {
+
+void pager(Personality& pages) {
+    pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SEQUENCE);
+    pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
+    pages.set(profile_talksAfterCall, PLAIN_PROFILE, 0, 1);
+    pages.set(channel_pagesToUnit, SIMPLEX, 0, 1);
+    pages.set(channel_pagesToAll, SIMPLEX, 0, 1);
+    for (uint32_t tone = 0; tone < 4; tone++) {
+        pages.set(toneSequence_followed, 0, tone, 0);
+        pages.set(toneSequence_toneA, 0, tone, 6000 + 1000 * tone);
+        pages.set(toneSequence_toneB, 0, tone, 6100 + 1000 * tone);
+        pages.set(toneSequence_symbols, 0, tone, tone + 1);
+    }
+    const std::pair<uint32_t, uint32_t> settings[] = {
+        {toneSequence_centreHz, 1500},      {toneSequence_firstToneLeast, 16},
+        {toneSequence_firstToneMost, 24},   {toneSequence_gapMost, 6},
+        {toneSequence_secondToneLeast, 50}, {toneSequence_secondToneMost, 70},
+        {toneSequence_longToneLeast, 120},  {toneSequence_longToneMost, 200}};
+    for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
+}
+
+}  // namespace
+
 TEST(Paging, TakesItsTwoTonesInTheirTimes) {
-    const auto pager = [](Personality& pages) {
-        pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SEQUENCE);
-        pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
-        pages.set(profile_talksAfterCall, PLAIN_PROFILE, 0, 1);
-        pages.set(channel_pagesToUnit, SIMPLEX, 0, 1);
-        pages.set(channel_pagesToAll, SIMPLEX, 0, 1);
-        for (uint32_t tone = 0; tone < 4; tone++) {
-            pages.set(toneSequence_followed, 0, tone, 0);
-            pages.set(toneSequence_toneA, 0, tone, 6000 + 1000 * tone);
-            pages.set(toneSequence_toneB, 0, tone, 6100 + 1000 * tone);
-            pages.set(toneSequence_symbols, 0, tone, tone + 1);
-        }
-        const std::pair<uint32_t, uint32_t> settings[] = {
-            {toneSequence_centreHz, 1500},      {toneSequence_firstToneLeast, 16},
-            {toneSequence_firstToneMost, 24},   {toneSequence_gapMost, 6},
-            {toneSequence_secondToneLeast, 50}, {toneSequence_secondToneMost, 70},
-            {toneSequence_longToneLeast, 120},  {toneSequence_longToneMost, 200}};
-        for (const auto& [field, value] : settings) pages.set(field, 0, 0, value);
-    };
     const std::pair<const char*, std::string> pages[] = {
         {"1:1000 2:3000", "r20000FF"},
         {"1:1000 0:200 2:3000", OVER + "r20000FF"},
@@ -1079,6 +1084,29 @@ TEST(Paging, TakesItsTwoTonesInTheirTimes) {
         }
     };
     sim_Fleet({{listen, pager}});
+}
+
+TEST(Paging, ReachesARadioThatScans) {
+    const auto quiet = [](Personality& pages) {
+        pager(pages);
+        pages.set(profile_quietUntilCalled, PLAIN_PROFILE, 0, 1);
+    };
+    const auto scans = [] {
+        ScriptedRadio port;
+        port.ask("g040011");
+        for (const char* page : {"page 1:1000 2:3000", "page 2:8000"}) {
+            sim_RunFor(5000);
+            panel_Do("carrier 440.1 -70");
+            sim_RunFor(1000);
+            panel_Do(page);
+            sim_RunFor(9000);
+            panel_Do("carrier off");
+            EXPECT_NE(port.heardUntil(osClock_Milliseconds() + 100).find("r200"), std::string::npos)
+                << page;
+            port.ask("c");
+        }
+    };
+    sim_Fleet({{scans, quiet}});
 }
 
 // --- Chance

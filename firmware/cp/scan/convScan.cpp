@@ -854,7 +854,7 @@ void convScan_OnReport() {
 // The receiver would lose a part of it, and with that the whole message.
 bool convScan_IsMessageArriving() {
     const DigitalChannelOps* digital = chanMode_DigitalOps();
-    return convData_IsReceiving() || selcall_IsReceiving() ||
+    return convData_IsReceiving() || selcall_IsReceiving() || !toneSeq_IsIdle() ||
            (digital && digital->receivesPacket());
 }
 
