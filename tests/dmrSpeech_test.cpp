@@ -7,6 +7,7 @@
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/scanning.h"
+#include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
@@ -95,6 +96,30 @@ TEST(DmrSpeech, BeginsWhenItsProbeComesBack) {
                    simDmr_Radio(SIM_DMR_REPEATER, hearIt)});
         EXPECT_EQ(simDmr_Count(repeater.printed(), "< Voice_LC_Header 2001 to group 101"), 3u);
     }
+}
+
+TEST(DmrSpeech, WhoeverIsTooHotToTalkOnHearsSoAndPressesAnew) {
+    const auto talks = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunUntil(5000);
+        port.heard();
+        panel_Do("temp 90");
+        sim_RunUntil(7000);
+        EXPECT_NE(port.heard().find("p02"), std::string::npos);
+        panel_Do("temp 25");
+        sim_RunUntil(9000);
+        buttons_Talk(false);
+        simDmr_Talk(12'000, 14'000);
+    };
+    const auto listens = [] {
+        EXPECT_TRUE(simDmr_HearsAt(4500));
+        EXPECT_FALSE(simDmr_HearsAt(6500));
+        EXPECT_FALSE(simDmr_HearsAt(8500));
+        EXPECT_TRUE(simDmr_HearsAt(13'500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, listens)});
 }
 
 // Somebody who is away leaves the text without its confirmation.

@@ -377,6 +377,11 @@ void abortAll() {
     cp_AbortAllTransmitRequests();
 }
 
+// Whoever talks hears that nobody does any more, and presses PTT anew.
+void onState(bool isCurrent, ContextSource source, bool troubled) {
+    if (isCurrent && troubled && source != SOURCE_RX_LOCK) cp_StopAllIfKeyed();
+}
+
 constexpr ContextKindEntry contextKind{
     .parent = CONTEXT_NONE,
     .start = dmrConv_Start,
@@ -384,6 +389,7 @@ constexpr ContextKindEntry contextKind{
     .abort = abortAll,
     .isBusy = cp_IsTransmitBusy,
     .notify = dmrConv_SaveRestoreCall,
+    .state = onState,
 };
 
 constexpr DigitalChannelOps channelOps{
