@@ -924,7 +924,7 @@ TEST(Selcall, OfTwoWhoAnswerAmidAnOversIdentityTheFirstIsHeardBehindIt) {
                 {{{transmits(true)}, {}, {"panel talk on"}}, 200, {"", "", "p07"}},
                 {{{}, {"panel talk on"}},
                  1800,
-                 {"", "p07 r00000FF12346 p02", "r00030FF12346-12346"}},
+                 {"", "p07 r00000FF12346 p00 p02", "r00030FF12346-12346"}},
                 {{{}, {transmits(false)}, {transmits(true), "panel talk off"}}, 0, {}},
             },
             identifies);
@@ -983,6 +983,17 @@ TEST(Selcall, StunsARadioThatStillHasToReplyToACheckAndRepliesToFurtherOnes) {
             {{{CHECK}, {isIn(RADIO_KILLED)}}, 8000, {reply, "", "r000300612346-12345 " + reply}},
         },
         repliesLate);
+}
+
+TEST(Selcall, IsAnsweredByPttAmidItsLastToneToo) {
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{CALL_B}}, 1350, {}},
+        {{{}, {"panel talk on"}}, 1000, {"", "p07 " + CALLED + " p00", OVERHEARD}},
+        {{{speakerIs(true)}, {"panel talk off"}}, 1000, {"", "p08"}},
+        {{{}, {}, {"panel talk on"}}, 1000, {"", "", "p07"}},  // while it rang he would hear nobody
+        {{{}, {speakerIs(true)}, {"panel talk off"}}, 1000, {"", "", "p08"}},
+    });
 }
 
 // --- Other tones

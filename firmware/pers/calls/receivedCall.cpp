@@ -8,10 +8,12 @@
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/txTurns.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
@@ -172,6 +174,12 @@ void onRungOut(TimeoutHolder*) {
 
 // --- The service
 
+// The last tones of a call are judged a moment after they have ended. Whoever has pressed PTT
+// meanwhile answers it: a ring would keep his own words off the air.
+void answerIfTalking() {
+    if (linkSlot_TakesCall() || pers_IsSerialTalkOn()) rxCall_OnLinkSlot();
+}
+
 void rxCall_Start(void* data) {
     self.service = &serviceOf(data);
     callSess_Begin(SESSION_RECEIVED, std::exchange(self.service->session, nullptr));
@@ -180,6 +188,7 @@ void rxCall_Start(void* data) {
     if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_BEGINS);
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
+    if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
 }
 
 IndicationAnswer filter(Indication indication, void* data) {

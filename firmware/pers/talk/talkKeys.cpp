@@ -348,6 +348,10 @@ void startCall(Key& key) {
 
 // --- A press
 
+bool takesCall(const Key& key) {
+    return !self.emergency && setting(key, transmitKey_action) == KEY_TAKES_CALL;
+}
+
 KeyEnd objectionTo(const Key& key) {
     if (classesOf(key) & self.blocked & KEY_CLASS_EMERGENCY_CHANNEL) {
         return KEY_REFUSED_FOR_EMERGENCY;
@@ -367,8 +371,7 @@ void begin(Key& key) {
     key.channel = linkSlot_TalkChannel();
     key.hasCalled = false;
     if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
-    const bool takesCall = setting(key, transmitKey_action) == KEY_TAKES_CALL;
-    if (takesCall && !self.emergency) rxCall_OnLinkSlot();
+    if (takesCall(key)) rxCall_OnLinkSlot();
     if (listensFirst(key)) return;
     callsFirst(key) ? startCall(key) : connect(key);
 }
@@ -578,6 +581,10 @@ ChannelEntry linkSlot_TalkChannel() {
 
 bool linkSlot_IsModeFlagSet() { return self.modes & KEY_MODE_ON_HOOK; }
 bool linkSlot_AreAllBlocked() { return blockedClasses() & BLOCKS_ALL; }
+bool linkSlot_TakesCall() {
+    return std::ranges::any_of(self.keys,
+                               [](const Key& key) { return isBusy(key) && takesCall(key); });
+}
 bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
 uint32_t linkSlot_FirstBusy() {
     const Key* first = std::ranges::find_if(self.keys, isBusy);

@@ -37,6 +37,7 @@ ChannelEntry linkSlot_TalkChannel();  // where PTT goes now
 bool linkSlot_IsModeFlagSet();  // the microphone is on its hook: the radio only listens
 bool linkSlot_AreAllBlocked();  // whatever their settings: by the time limit or an emergency
 bool linkSlot_AnyBusy();
+bool linkSlot_TakesCall();        // somebody talks, and with that answers a call that comes
 bool linkSlot_TalksBehindCall();  // a key that is held goes on behind the call that it has sent
 uint32_t linkSlot_FirstBusy();    // TALK_KEY_NONE: none
 TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO_AUTOMATIC
