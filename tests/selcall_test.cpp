@@ -996,6 +996,25 @@ TEST(Selcall, IsAnsweredByPttAmidItsLastToneToo) {
     });
 }
 
+TEST(Selcall, HasNoReplyBehindThatOfItsUser) {
+    const auto repliesLate = [](Personality& pages) {
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_BEEP);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 1000);
+        pages.set(channel_busyLockout, SELECTIVE, 0, 1);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {"panel talk on"}}, 2000, {"", "p07 p00"}},
+            {{{}, {"panel talk off"}}, 400, {"", "p08"}},
+            {{{"panel talk on"}}, 1000, {"p07"}},
+            {{{"panel talk off"}, {speakerIs(true)}}, 1000, {"p08"}},
+        },
+        repliesLate);
+}
+
 // --- Other tones
 
 namespace {
