@@ -885,6 +885,33 @@ TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
     sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(15'000); }}});
 }
 
+TEST(Scan, StaysWithACallThatRingsBehindAnAlarmElsewhere) {
+    constexpr SceneChannel MDC1200{11};
+    const auto scans = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(75'000);  // the alarm's minute is over, the call's isn't
+        EXPECT_EQ(visitedIn(3000), 1);
+    };
+    const auto calls = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g010005");
+        sim_RunUntil(45'000);
+        buttons_Talk(true);  // which brings the scan there
+        sim_RunFor(3000);
+        buttons_Talk(false);
+        sim_RunFor(500);
+        port.ask("d012345-12347");
+        sim_RunUntil(78'000);
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SELECTIVE, MDC1200});
+        scene_SetPriority(pages, LIST_WATCH, SELECTIVE);
+    };
+    sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(1000); }}, {calls}});
+}
+
 // Whoever needs help opens his microphone later, where the scan then has to come by.
 TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
     constexpr SceneChannel MDC1200{11};

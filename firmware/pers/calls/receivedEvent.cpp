@@ -30,9 +30,12 @@ void tellScan(CpMessage event) {
     if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, event);
 }
 
-constinit struct {
-    TimeoutHolder scanStays{nullptr, [](TimeoutHolder*) { tellScan(CP_MSG_SCAN_CALL_ENDS); }};
-} self{};
+// A call that has come meanwhile, on a priority channel, holds it itself.
+void letScanGo(TimeoutHolder*) {
+    if (!pers_IsReceivedCall(pers_CurrentServiceKind())) tellScan(CP_MSG_SCAN_CALL_ENDS);
+}
+
+constinit struct { TimeoutHolder scanStays{nullptr, letScanGo}; } self{};
 
 CallAddress addressOf(const uint8_t (&digits)[13], uint8_t length, uint32_t number) {
     CallAddress address{.length = std::min<uint8_t>(length, sizeof digits), .number = number};
