@@ -445,6 +445,28 @@ TEST(Bearers, AnEmergencyGoesOnWhereItsCallEndsBecauseNobodyTalks) {
     });
 }
 
+TEST(Bearers, AnEmergencyThatIsCancelledAtOnceKeepsNoDispatcherFromEndingTheNextOne) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call 101");
+        sim_RunFor(1500);
+        bearer.delayMs = 5000;  // that call has yet to end
+        app.put("emergency/v0/intent");
+        app.del("emergency/v0/intent");
+        EXPECT_TRUE(callMgr_HasCall());
+        sim_RunFor(8000);
+        bearer.delayMs = 0;
+        bearer.type("hangup");
+        sim_RunFor(8000);
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk over", 15'000));
+        bearer.type("hangup");
+        sim_RunFor(2000);
+        EXPECT_FALSE(emerg_IsActive());
+    });
+}
+
 TEST(Bearers, AnEmergencyWithoutTurnsIsOverWhereItsCallEndsBecauseNobodyTalks) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(trunkEmergency_repeats, SIM_DMR, 0, 0);
@@ -1092,6 +1114,34 @@ TEST(Bearers, WhoeverHasLeftHisGroupsCallHearsWhoNeedsHelpInIt) {
             bearer.type("hangup");
             sim_RunFor(8000);
         }
+    });
+}
+
+TEST(Bearers, WhoeverHasEndedHisCallForHelpStaysOutOfItThoughSomebodyElsewhereNeedsHelp) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        SimBearer other("other", 50'010);
+        const auto changes = [](SimBearer& on) {
+            const std::string path = "voice/sessions/" + std::to_string(on.sessionId);
+            on.session.has_emergency = on.session.emergency = true;
+            on.resources[path].payload = example_Encode(on.session);
+            on.changed(path);
+            sim_RunFor(2000);
+        };
+        scene.takeBearer();
+        other.join();
+        sim_RunFor(2000);
+        other.type("call 101");
+        bearer.groupsTalkOn = true;
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        app.del("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("answered")) << "he is back in his group's call";
+        app.hangUp();
+        EXPECT_TRUE(bearer.await("goes on without the radio"));
+        changes(other);
+        changes(bearer);
+        EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
     });
 }
 

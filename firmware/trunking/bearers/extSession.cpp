@@ -87,7 +87,7 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
         if (returnsTo(bearer, record.sessionId)) record.emergency &= !self.wasOwnHelp;
         // Whoever has left the call before is to hear who needs help in it.
         const bool isNowForHelp = entry && record.emergency && !entry->record.emergency;
-        if (isNowForHelp) comeBackTo(bearer, record.sessionId);
+        if (isNowForHelp && record.originatedHere) comeBackTo(bearer, record.sessionId);
         if (returnsTo(bearer, record.sessionId)) record.originatedHere = false;
         if (!entry) {
             self.entries.add({bearer, record});

@@ -16,7 +16,7 @@ void txKey_Request(uint32_t source, Requester requester);  // TALK_KEY_NONE: whi
 void txKey_End(uint32_t source);
 void txKey_ForgetPresses();  // a key that is down has to be pressed anew
 
-// A press while the radio still transmits waits for the end of that.
+// A press waits while the radio still transmits, or until an outside bearer lets it into a call.
 void txKey_PressDeferred();
 
 uint32_t txKey_BestSource();

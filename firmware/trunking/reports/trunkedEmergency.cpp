@@ -92,7 +92,7 @@ struct EmergencyTurns {
     FirstTurn first;
     bool isShared;         // somebody else has begun the same call, and may end it
     bool cameAmidSpeech;   // whose end he may not have heard
-    bool hasBegun;         // has said his first words
+    bool saidFirstWords;   // and listens before he goes on
     bool isDue;            // its own next one
     uint8_t turnsTalked;   // in this call
     uint8_t turnsHeard;    // of others, since then
@@ -323,7 +323,7 @@ uint32_t firstPlace() { return ownNumber() % FIRST_PLACES; }
 bool hasFirstWords() {
     const EmergencyTurns& turns = self.turns;
     const bool hasWaited = turns.isShared && (turns.cameAmidSpeech || turns.oversHeard != 0);
-    return isOnDmrChannel() && hasWaited && turns.turnsTalked == 0 && !turns.hasBegun;
+    return isOnDmrChannel() && hasWaited && turns.turnsTalked == 0 && !turns.saidFirstWords;
 }
 uint32_t firstWordsMs() {
     constexpr uint32_t SHORTEST_MS = 1500, HEARD_WITHIN_MS = 500;
@@ -692,6 +692,7 @@ void emerg_Go(bool start, bool isSilent) {
     self.wish = start ? WISH_START : WISH_NONE;
     if (start) {
         self.isSilent = isSilent;
+        self.turns = {};  // the last one may have been cancelled before it began
         return emerg_OnRadioFree();
     }
     inFn_HoldRelease();  // from now on a press of the button asks for the next one
@@ -770,7 +771,7 @@ void emerg_OnCycleTimer() {
     if (!callMgr_IsRunning() || self.cycle == CYCLE_PAUSED || osTimer_IsRunning(self.cycleTimer))
         return;
     if (self.cycle == CYCLE_TRANSMITS && hasFirstWords()) {
-        self.turns.hasBegun = true;
+        self.turns.saidFirstWords = true;
         self.turns.talkFromMs = 0;
         self.cycle = CYCLE_LISTENS;
         key(TRUNK_KEY_UP);
