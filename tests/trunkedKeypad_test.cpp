@@ -167,13 +167,20 @@ TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
 // Also as long as the site hasn't heard that he rejects it.
 TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
     atBothSites([](const Site& site) {
-        for (const uint32_t laterMs : {100, 1000}) {
-            SCOPED_TRACE(laterMs);
+        const struct {
+            std::vector<const char*> keys;
+            uint32_t laterMs;
+        } ways[] = {{{"key left"}, 0}, {{"key left"}, 900}, {{"key *", "key #"}, 900}};
+        for (const auto& [keys, laterMs] : ways) {
+            SCOPED_TRACE(std::string(keys.back()) + " " + std::to_string(laterMs));
             const auto caller = [&](TrunkedRadio&) { user_Presses(site.system.keysOfBase); };
             const auto called = [&](TrunkedRadio&) {
                 EXPECT_SHOWN("Reject  Answer", 15'000);
                 user_Waits(1000);
-                panel_Do("key left");
+                for (const char* key : keys) {
+                    panel_Do(key);
+                    user_Waits(100);
+                }
                 user_Waits(laterMs);
                 user_Does("key talk down");
                 EXPECT_SHOWN("Workshop / End", 3000);

@@ -6,6 +6,7 @@
 
 #include "platform/osClock.h"
 #include "ui/engine/uiRequests.h"
+#include "ui/home/homeCalls.h"
 
 namespace {
 
@@ -110,7 +111,10 @@ bool digit_Collect(DigitSequence* result, char character, bool takesHash) {
 
 bool digit_Submit(UiMode mode, DigitSequence sequence) {
     if (mode == UI_MODE_IDLE) return true;
-    if (sequence == DIGITS_STAR_HASH) uiState_ControlOn();
+    if (sequence == DIGITS_STAR_HASH) {
+        if (uiState_HoldIs5()) call_EndParty(false);  // he rejects him, as with the soft key
+        uiState_ControlOn();
+    }
     if (sequence != DIGITS_HASH) return true;
     if (mode == UI_MODE_SETUP) uiState_ControlOff();
     return mode == UI_MODE_SETUP;
