@@ -1367,10 +1367,15 @@ TEST(DmrCalls, WhoeverHasPressedAnswerIsHeardByWhoNeedsHelpAlsoWhenHeTalksLater)
         uint32_t answersMs;
         bool scans, choosesGroup;  // since then
         bool looksAtDmr;           // just as he answers, on another channel
-    } cases[] = {
-        {4900}, {4900, true}, {5400, true}, {4900, false, true}, {6400, true, false, true}};
-    for (const auto& [answersMs, scans, choosesGroup, looksAtDmr] : cases) {
-        SCOPED_TRACE(answersMs + scans + 2 * choosesGroup);
+        bool isCleared;            // since then
+    } cases[] = {{4900},
+                 {4900, true},
+                 {5400, true},
+                 {4900, false, true},
+                 {6400, true, false, true},
+                 {.answersMs = 4900, .isCleared = true}};
+    for (const auto& [answersMs, scans, choosesGroup, looksAtDmr, isCleared] : cases) {
+        SCOPED_TRACE(answersMs + scans + 2 * choosesGroup + 4 * isCleared);
         const auto needsHelp = [](Personality& pages) {
             pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
             simDmr_OnlyAlarms(pages);
@@ -1378,13 +1383,17 @@ TEST(DmrCalls, WhoeverHasPressedAnswerIsHeardByWhoNeedsHelpAlsoWhenHeTalksLater)
         const auto calls = [&] {
             sim_RunUntil(4000);
             SimController().ask("f20", 5000);
-            EXPECT_EQ(simDmr_HearsAt(10'500), !choosesGroup);
+            EXPECT_EQ(simDmr_HearsAt(10'500), !choosesGroup && !isCleared);
         };
         const auto answers = [&] {
             if (scans) scene_StartScan(LIST_WATCH);
             sim_RunUntil(answersMs);
             simPanel_Press("right");
             if (choosesGroup) SimController().ask("d8103");
+            if (isCleared) {
+                sim_RunUntil(8000);
+                simPanel_Press("left");
+            }
             simDmr_Talk(9500, 11'000);
         };
         const auto ofOthers = [&](Personality& pages) {

@@ -563,6 +563,12 @@ void dmrConv_PostLeaveCall() {
 void dmrConv_PostAnswerHelp(RadioChannel channel, uint32_t group) {
     osMsg_Call<answerHelp>(TASK_ID_CP, channel, group);
 }
+void dmrConv_PostHelpCleared() {
+    osMsg_PostCall(TASK_ID_CP, [] {
+        self.late.untilMs = 0;
+        self.helped = 0;
+    });
+}
 void dmrConv_PostConfirmCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
         if (!dmrConv_IsRunning() || !dmrConv_HasCall()) tellState({.ended = true});

@@ -82,6 +82,7 @@ void dmrConv_PostLeaveCall();    // the user has hung up, perhaps while the othe
 void dmrConv_PostConfirmCall();  // callState tells once more if there is none
 // PTT does, since that call is still shown.
 void dmrConv_PostAnswerHelp(RadioChannel channel, uint32_t group);
+void dmrConv_PostHelpCleared();  // the user has cleared it: no longer
 
 // PTT doesn't ask the called unit first.
 void dmrConv_SetSkipCallSetup();

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -153,6 +154,12 @@ Then answerNotification(PwWindow* popup) {
     return THEN_AS_USUAL;
 }
 
+template <void (*Action)(), Then Next = THEN_AS_USUAL>
+Then just(PwWindow*) {
+    Action();
+    return Next;
+}
+
 // clang-format off
 constexpr KeyReaction leftKey[] = {
     {SCREEN_POSITION, [](PwWindow*) {
@@ -160,6 +167,7 @@ constexpr KeyReaction leftKey[] = {
         ui_Signal(SIGNAL_POSITION_OFF);
         return THEN_AS_USUAL;
     }},
+    {SCREEN_CALL_TAKEN, just<dmrConv_PostHelpCleared>},
     {SCREEN_RETRY, closeStandard},
     {SCREEN_CALL_QUESTION, [](PwWindow* popup) {
         answerCall(popup, NO_CALL);
@@ -271,12 +279,6 @@ Then measure(PwWindow*) {
 void popup_SendNoticeAckA() { osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{.code = OTAP_ACTIVATE}); }
 void popup_SendNoticeAckB() {
     osMsg_Send(TASK_ID_FS_CLIENT, OtapOperation{.code = OTAP_ROLL_BACK});
-}
-
-template <void (*Action)(), Then Next = THEN_AS_USUAL>
-Then just(PwWindow*) {
-    Action();
-    return Next;
 }
 
 // clang-format off
