@@ -1299,14 +1299,18 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
     constexpr struct {
         uint32_t answersMs;  // more than the hang time behind the last word, or the alarm
         bool talks, isCleared, hasAnswered;
+        SimDmrChannel channel = SIM_DMR_DIRECT;
     } cases[] = {{25'000, true, false},
                  {9500, false, false},
                  {25'000, true, true},
-                 {22'000, true, false, true}};
+                 {22'000, true, false, true},
+                 {14'000, false, false, true, SIM_DMR_REPEATER}};
+    const SimSite repeater("repeater");
     const auto ofOthers = [](Personality& pages) {
-        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+        for (const uint16_t record : {SIM_DMR_DIRECT, SIM_DMR_REPEATER})
+            pages.set(channel_defaultGroup, record, 0, 3);
     };
-    for (const auto& [answersMs, talks, isCleared, hasAnswered] : cases) {
+    for (const auto& [answersMs, talks, isCleared, hasAnswered, channel] : cases) {
         SCOPED_TRACE(answersMs + isCleared);
         const auto calls = [&] {
             simDmr_Talk(2000, 3500);  // that call makes way for the alarm
@@ -1320,8 +1324,8 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
             if (isCleared) simPanel_Press("left");
             simDmr_Talk(answersMs, answersMs + 1500);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, talks ? nullptr : simDmr_OnlyAlarms),
-                   simDmr_Radio(SIM_DMR_DIRECT, answers, ofOthers)});
+        sim_Fleet({simDmr_Radio(channel, calls, talks ? nullptr : simDmr_OnlyAlarms),
+                   simDmr_Radio(channel, answers, ofOthers)});
     }
 }
 

@@ -135,8 +135,7 @@ bool dmrConv_ReceiveCsbk(const DmrReceivedPdu& pdu) {
 // --- What a repeater sends by itself
 
 bool onIdleBurst(const DmrReceivedPdu&) {
-    dmrConv_SetActivity(DMR_ACTIVITY_IDLE, DMR_KIND_SIGNALLING);
-    dmrConv_EndCall(false);
+    dmrConv_OnRepeaterIdle();
     return true;
 }
 

@@ -468,13 +468,20 @@ void dmrConv_HangStep(bool force) {
     if (self.state == NO_CALL || !dmrConv_IsRunning()) return;
     if (dmrConv_HasCall() && self.hasChosen) return dmrConv_EndCall(false);
     if (!force && !dmrConv_IsDirect()) return;
-    const bool lingers = dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH;
+    const bool lingers =
+        dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH || helpsOtherGroup();
     if (self.call.destination == DMR_ALL_CALL || !lingers) return dmrConv_EndCall(false);
     setState(dmrConv_HasCall() ? OUR_HANG : OTHERS_HANG);
     if (force && self.hangEndMs) return;
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
     const uint32_t hangMs = self.call.group ? config.groupHangMs : config.individualHangMs;
     startHang(helpsOtherGroup() ? std::max(hangMs, HELP_HANG_MS) : hangMs);
+}
+
+void dmrConv_OnRepeaterIdle() {
+    if (helpsOtherGroup()) return dmrConv_HangStep(true);
+    dmrConv_SetActivity(DMR_ACTIVITY_IDLE, DMR_KIND_SIGNALLING);
+    dmrConv_EndCall(false);
 }
 
 void dmrConv_StopHangTimer() {

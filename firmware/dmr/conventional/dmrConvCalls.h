@@ -38,6 +38,7 @@ void dmrConv_OnOwnCallFailed(bool tellsClient);
 void dmrConv_HangStep(bool force);
 void dmrConv_StopHangTimer();
 void dmrConv_OnCallSignalGone();
+void dmrConv_OnRepeaterIdle();      // its hang time is over
 void dmrConv_EndCall(bool notify);  // notify: also when there is none
 void dmrConv_Resume();              // PTT calls the channel's group again
 void dmrConv_OnGroupChosen();       // the same, also right behind a call
