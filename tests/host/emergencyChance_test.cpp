@@ -196,8 +196,14 @@ void makeUsual(Scene& scene) {
 
 // --- Asking for help
 
+// For a moment the display still tells of the former emergency, which the key would end.
+void holdKey(Scene&) {
+    for (int i = 0; i < 10 && simPanel_Text().starts_with("Emergency"); i++) sim_RunFor(50);
+    simPanel_Hold("emergency", 1500);
+}
+
 constexpr Happening ways[] = {
-    {"by key", [](Scene&) { simPanel_Hold("emergency", 1500); }},
+    {"by key", holdKey},
     {"by button",
      [](Scene&) {
          panel_Do("line 33 1");
