@@ -276,7 +276,7 @@ void emergRepeat_OnTimerMessage() {
         if (!dataMode_IsOn() || sinceMs >= LONGEST_CALL_MS || !hasTimeForOthers())
             return emergRepeat_SendOne();
         const auto restMs = static_cast<uint32_t>(LONGEST_CALL_MS - sinceMs);
-        return osTimer_Start(self.timer, restMs + emergencyTurn_YieldMs(self.overs++));
+        return osTimer_Start(self.timer, restMs + emergencyTurn_YieldMs(self.overs++, false));
     }
     if (self.state == ER_LOOKS) {
         look();
@@ -332,7 +332,7 @@ void emergRepeat_OnChannelFree() {
     const bool starts = self.state == ER_STARTS && hasTimeForOthers();
     if (!starts && !(waits && isInHaste())) return;
     if (waits) self.state = ER_WAITING;
-    osTimer_Start(self.timer, emergencyTurn_YieldMs(self.overs++));
+    osTimer_Start(self.timer, emergencyTurn_YieldMs(self.overs++, self.calls > 1));
 }
 
 void emergRepeat_OnSpeechEnded(bool isPause) {

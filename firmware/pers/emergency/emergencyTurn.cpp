@@ -215,8 +215,9 @@ bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer) {
     return !emergencyTurn_AreOthersInNeed() && waitForSilence(timer, REPLY_MS, LONGEST_REPLIES_MS);
 }
 
-uint32_t emergencyTurn_YieldMs(uint32_t overs) {
-    if (emergencyTurn_AreOthersInNeed()) return yieldMs(SLOTS, 0);
+uint32_t emergencyTurn_YieldMs(uint32_t overs, bool isRepeated) {
+    if (emergencyTurn_AreOthersInNeed())
+        return yieldMs(SLOTS, 0) + (isRepeated ? SLOTS * SLOT_MS : 0);
     const uint32_t number = ownAnalogNumber();
     return yieldMs(FEW_SLOTS, overs * (1 + 2 * (number / FEW_SLOTS + number / SLOTS)));
 }

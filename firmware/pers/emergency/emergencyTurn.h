@@ -22,7 +22,8 @@ bool emergencyTurn_DoOthersTalk();
 bool emergencyTurn_HaveOthersTalked();  // within the last seconds: they converse
 
 // From the end of an over to the next call for help, which so many overs have kept waiting before.
-uint32_t emergencyTurn_YieldMs(uint32_t overs);
+// Of several in need those go first who have called least.
+uint32_t emergencyTurn_YieldMs(uint32_t overs, bool isRepeated);
 
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
 void emergencyTurn_OnOthersCall(uint32_t caller);     // was received
