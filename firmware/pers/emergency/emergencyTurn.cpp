@@ -60,7 +60,7 @@ struct Other {
 };
 
 constinit struct {
-    uint32_t waitedMs;
+    std::optional<uint64_t> waitsFromMs;  // behind his pause
     uint64_t latestMs;  // speech, alarm or answer, of others or one's own; perhaps still to come
     uint64_t speechMs;  // the end of the latest over, of others or one's own
     std::optional<uint64_t> othersMs;  // the end of theirs
@@ -94,8 +94,9 @@ uint32_t yieldMs(uint32_t slots, uint32_t slotsOn) {
     if (number == 0) return atLeastMs + SLOT_MS * baseLib_Random(slots);
     return atLeastMs + SLOT_MS * ((number + number / SLOTS + slotsOn) % slots);
 }
+// An open microphone covers more than a call does, so two who wait for its end begin further apart.
 uint32_t speechYieldMs(bool isBehindTurn) {
-    if (ownAnalogNumber() != 0) return yieldMs(SLOTS, 0) + (self.hasSpoken ? CHANCE_MS : 0);
+    if (ownAnalogNumber() != 0) return 2 * yieldMs(SLOTS, 0) + (self.hasSpoken ? CHANCE_MS : 0);
     if (self.hasSpoken) return YIELD_MS + CHANCE_MS + baseLib_Random(CHANCE_MS);
     if (isBehindTurn) return YIELD_MS + baseLib_Random(CHANCE_MS);
     if (emergencyTurn_IsBehindRepeater()) return SLOT_MS * baseLib_Random(FEW_SLOTS);
@@ -119,11 +120,15 @@ bool isOwnTurn() {
 
 void noteOthers() { self.latestMs = std::max(self.latestMs, osClock_Milliseconds()); }
 
+uint64_t waitedMs() {
+    const uint64_t nowMs = osClock_Milliseconds();
+    return nowMs - self.waitsFromMs.value_or(nowMs);
+}
+
 bool waitOnce(SoftTimer* timer, uint32_t stepMs, uint32_t mostMs) {
-    if (self.waitedMs >= mostMs) return false;
-    const uint32_t waitMs = std::min(stepMs, mostMs - self.waitedMs);
-    self.waitedMs += waitMs;
-    osTimer_Start(timer, waitMs);
+    if (!self.waitsFromMs) self.waitsFromMs = osClock_Milliseconds();
+    if (waitedMs() >= mostMs) return false;
+    osTimer_Start(timer, std::min(stepMs, mostMs - static_cast<uint32_t>(waitedMs())));
     return true;
 }
 
@@ -139,7 +144,7 @@ bool waitForSilence(SoftTimer* timer, uint32_t listenMs, uint32_t mostMs) {
 }  // namespace
 
 uint32_t emergencyTurn_BeginPause(uint32_t pauseMs, bool hasSpoken) {
-    self.waitedMs = 0;
+    self.waitsFromMs = {};
     self.hasSpoken = hasSpoken;
     self.converses = false;
     self.overs = 0;
@@ -192,7 +197,7 @@ void emergencyTurn_OnAlarmAnswered(uint32_t caller) {
 uint32_t emergencyTurn_OthersInNeed() { return std::ranges::count_if(self.others, isInNeed); }
 bool emergencyTurn_AreOthersInNeed() { return emergencyTurn_OthersInNeed() != 0; }
 bool emergencyTurn_IsLater(SoftTimer* timer) {
-    self.waitedMs = 0;
+    self.waitsFromMs = {};
     self.hasSpoken = false;
     self.yieldMs = speechYieldMs(false);
     const bool isAlone = !emergencyTurn_AreOthersInNeed() && !emergencyTurn_DoOthersTalk();
@@ -243,12 +248,12 @@ bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
         return sinceMs < self.yieldMs &&
                waitOnce(timer, self.yieldMs - static_cast<uint32_t>(sinceMs), mostMs);
     }
+    self.hasSpoken &= waitedMs() < turnMs;  // others have, too, by then
     self.yieldMs = speechYieldMs(sinceMs + TURN_MARGIN_MS >= turnMs);
     // Where pauses show, several who wait for the end of the same over would begin together once it
     // is too long. So each counts from when he began to wait, unless it was too long by then.
     const uint32_t longestMs = turnMs + TURN_MARGIN_MS;
-    const bool waitsForEnd =
-        !emergencyTurn_IsBehindRepeater() && sinceMs < self.waitedMs + longestMs;
-    const uint64_t heldUpMs = waitsForEnd ? std::min<uint64_t>(sinceMs, self.waitedMs) : sinceMs;
+    const bool waitsForEnd = !emergencyTurn_IsBehindRepeater() && sinceMs < waitedMs() + longestMs;
+    const uint64_t heldUpMs = waitsForEnd ? std::min(sinceMs, waitedMs()) : sinceMs;
     return heldUpMs < longestMs && waitOnce(timer, STEP_MS, mostMs);
 }
