@@ -496,6 +496,29 @@ TEST(Selcall, ThatItsUserEndsBeforeItIsAnsweredLeavesTheDisplay) {
         waits);
 }
 
+TEST(Selcall, ThatItsUserLeavesForAnotherChannelIsOverAndHeTalksThere) {
+    constexpr const char* channels[][2] = {{"g010001", "440.1000 MHz"},
+                                           {"g020001", "446.5000 MHz"}};
+    for (const auto& [channel, frequency] : channels) {
+        for (const uint32_t laterMs : {20, 50, 100}) {
+            SCOPED_TRACE(channel + (" and PTT after " + std::to_string(laterMs)) + " ms");
+            const auto caller = [&] {
+                ScriptedRadio port;
+                port.ask("g010005", 500);
+                port.ask(CALL_B, 800);
+                port.send(channel);
+                sim_RunFor(laterMs);
+                panel_Do("talk on");
+                sim_RunFor(1500);
+                panel_Do("talk off");
+                sim_RunFor(5000);
+                EXPECT_EQ(pers_CurrentServiceKind(), SERVICE_NONE);
+            };
+            EXPECT_NE(sim_Fleet({{caller}}).find(frequency), std::string::npos);
+        }
+    }
+}
+
 TEST(Selcall, GoesOnWhereAScanIsRefusedAmidSpeech) {
     const auto quiet = [](Personality& pages) {
         pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);

@@ -603,9 +603,11 @@ TalkAudio pers_StoredTalkAudio(uint16_t transmitKey) {
     return TalkAudio{paramDb_ReadField(audioPath_talkAudio, static_cast<uint16_t>(path))};
 }
 
+// On DMR channels the speech is a service of its own, which waits for the end of the call.
 bool linkSlot_TalksBehindCall() {
     return std::ranges::any_of(self.keys, [](const Key& key) {
-        return isBusy(key) && key.hasCalled && !isCallEnough(key);
+        return isBusy(key) && key.hasCalled && !pers_IsProfileType6(key.channel) &&
+               !isCallEnough(key);
     });
 }
 
