@@ -63,16 +63,13 @@ constinit struct {
 
 // --- What others are told
 
-void report(Requester requester, uint32_t source, KeyUse state) {
+void report(uint32_t source, KeyUse state) {
     const bool isRefusal = state == KEY_NOT_GRANTED;
-    pers_PostRequest1c70(requester,
+    pers_PostRequest1c70(self.sources[source].requester,
                          TransmitKeyState{.source = source,
                                           .value = isRefusal ? KEY_REFUSED : KEY_NO_OBJECTION,
                                           .flag = isRefusal,
                                           .state = state});
-}
-void report(uint32_t source, KeyUse state) {
-    report(self.sources[source].requester, source, state);
 }
 
 Requester terminal() { return {baseLib_OwnUnitAddress(), TALK_HOST_TERMINAL}; }
@@ -207,17 +204,20 @@ bool isJoining() {
            tcfg_GetCallPhase() == CALL_PHASE_INCOMING && !callMgr_DisplayState().progressSeen;
 }
 
+// Also a press that has waited.
+void press(uint32_t n) {
+    if (!isBarred(n)) return txKey_Press(n);
+    self.sources[n].pressValue = false;
+    // Or the user would think that he is heard.
+    pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
+    report(n, KEY_NOT_GRANTED);
+}
+
 void onPress(const TransmitKey& key) {
-    const Requester requester = pers_RequesterOf(key);
-    if (isBarred(key.source)) {
-        // Or the user would think that he is heard.
-        pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
-        return report(requester, key.source, KEY_NOT_GRANTED);
-    }
-    txKey_SetPressData(key.source, true, requester, key.secondSwitch != 0);
+    txKey_SetPressData(key.source, true, pers_RequesterOf(key), key.secondSwitch != 0);
     const bool waits = callMgr_HoldFlag() && !txKey_AnyGranted() && !txKey_AnyPressedWithOption() &&
                        !callMgr_KeyedCallNote();
-    if (!waits && !isJoining()) return txKey_Press(key.source);
+    if (!waits && !isJoining()) return press(key.source);
     self.deferred = key.source;
 }
 
@@ -364,7 +364,7 @@ void txKey_ForgetPresses() {
 
 void txKey_PressDeferred() {
     const uint32_t source = std::exchange(self.deferred, TALK_KEY_NONE);
-    if (source != TALK_KEY_NONE) txKey_Press(source);
+    if (source != TALK_KEY_NONE) press(source);
 }
 
 uint32_t txKey_BestSource() { return self.bestSource; }

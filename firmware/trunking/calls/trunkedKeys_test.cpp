@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "cp/task/stunKill.h"
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/trunkOptions.h"
@@ -68,6 +69,26 @@ TEST(TrunkedKeys, AKeyThatIsHeldThroughTheSetUpTalksAtOnce) {
         user_Does("key talk up");
         EXPECT_FALSE(txKey_AnyGranted());
     });
+}
+
+TEST(TrunkedKeys, APressThatWaitsDoesntCountOnceTheRadioIsDisabled) {
+    simSignalling_Run(
+        SIM_MPT,
+        [] {
+            for (const bool isDisabled : {false, true}) {
+                connect("41");
+                hunt_SendCallActivity(CALL_ACTIVITY_ON);
+                key(0, true);
+                EXPECT_EQ(asked(), "");
+                if (isDisabled) radioSvc_SetStunKillState(RADIO_STUNNED, {});
+                hunt_SendCallActivity(CALL_ACTIVITY_OFF);
+                sim_RunFor(500);
+                EXPECT_EQ(asked(), isDisabled ? "" : "down ");
+                key(0, false);
+                say({TRUNK_EVENT_CLEARED});
+            }
+        },
+        [](Personality& pages) { pages.set(transmitKey_callOption, 0, 0, 0); });
 }
 
 TEST(TrunkedKeys, ATerminalNeitherCutsOffTheUserNorChoosesFromHisList) {
