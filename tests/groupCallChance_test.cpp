@@ -6,8 +6,10 @@
 
 #include "platform/osClock.h"
 #include "settings/systems.h"
+#include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/soak.h"
@@ -80,7 +82,7 @@ uint32_t heardMs(uint32_t untilMs) {
 // moment of it, and a third one listens.
 void expectTalkerHeard(uint32_t seed,
                        void (*call)(TrunkedRadio& radio, const SimSite& site, uint32_t chance),
-                       uint32_t pressMs, uint32_t mostUnheard) {
+                       uint32_t pressMs, bool pressesAgain) {
     constexpr uint32_t PERIOD_MS = 12'000, TALKS_FOR_MS = 8000, ROUNDS = 8;
     const SimSite site("mpt");
     const auto eachRound = [](const auto& act) {
@@ -103,6 +105,12 @@ void expectTalkerHeard(uint32_t seed,
         eachRound([&](uint32_t ms) {
             sim_RunUntil(ms + pressMs + random() % 300);
             panel_Do("talk on");
+            sim_RunFor(1500);
+            if (pressesAgain && !rfBlock_OnAir().keyed) {  // he has pressed just as the grant came
+                panel_Do("talk off");
+                sim_RunFor(200);
+                panel_Do("talk on");
+            }
             sim_RunUntil(ms + TALKS_FOR_MS);
             panel_Do("talk off");
         });
@@ -110,15 +118,10 @@ void expectTalkerHeard(uint32_t seed,
     };
     const auto listener = [&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
-        std::string unheard;
-        uint32_t times = 0;
         eachRound([&](uint32_t ms) {
             sim_RunUntil(ms + pressMs);
-            if (heardMs(ms + TALKS_FOR_MS) >= SPEECH_MS) return;
-            unheard += std::to_string(ms) + ": " + simPanel_Text() + "\n";
-            times++;
+            EXPECT_GE(heardMs(ms + TALKS_FOR_MS), SPEECH_MS) << ms << ": " << simPanel_Text();
         });
-        EXPECT_LE(times, mostUnheard) << unheard;
         sim_RunFor(PERIOD_MS);
     };
     sim_TrunkedFleet(SIM_MPT, {caller, talker, listener}, {}, seed);
@@ -165,7 +168,10 @@ TEST(GroupCallChance, WhoeverIsBusyAsItBeginsHearsItSoon) {
             radio.send("86");
             sim_RunUntil(FREE_MS);
         };
-        sim_TrunkedFleet(SIM_MPT, {member(0), member(1), caller}, {}, seed);
+        const auto talksOn = [](Personality& pages) {  // or they would miss him as he listens
+            pages.set(trunkEmergency_talkSeconds, SIM_MPT, 0, 20);
+        };
+        sim_TrunkedFleet(SIM_MPT, {member(0), member(1), caller}, talksOn, seed);
     });
 }
 
@@ -215,16 +221,15 @@ TEST(GroupCallChance, WhoeverWritesOneTextRightAfterTheOtherHearsIt) {
             SimApplication app;
             ASSERT_TRUE(radio.awaitService());
             sim_RunUntil(CALLS_MS - random() % 3000);
-            uint32_t heard = 0, looks = 0;
-            for (std::string text; osClock_Milliseconds() < HANGS_UP_MS; looks++) {
+            uint32_t heard = 0;
+            for (std::string text; osClock_Milliseconds() < HANGS_UP_MS;) {
                 if (text.empty() || !app.text(text).starts_with("sending")) {
                     sim_RunFor(random() % 100);
                     text = app.sendText("mpt-1343:41", std::string(5 + random() % 60, 'x'));
                 }
-                heard += audioPage_Text().starts_with("speaker open");
-                sim_RunFor(10);
+                heard += heardMs(osClock_Milliseconds() + LOOK_MS);
             }
-            EXPECT_GE(heard, looks / 8) << simPanel_Text();
+            EXPECT_GE(heard, SPEECH_MS) << simPanel_Text();
         };
         const auto reader = [](TrunkedRadio&) { sim_RunUntil(HANGS_UP_MS); };
         const auto caller = [](TrunkedRadio& radio) {
@@ -314,8 +319,7 @@ TEST(GroupCallChance, WhoeverHoldsPttAsItBeginsWithoutSpeechIsHeard) {
         sim_RunFor(50 + chance / 3 % 250);
         panel_Do("talk off");
     };
-    // Who presses just as the grant comes presses again.
-    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, 0, 2); });
+    sim_PlaySeeds(2, [](uint32_t seed) { expectTalkerHeard(seed, call, 0, true); });
 }
 
 TEST(GroupCallChance, WhoeverPressesPttAsItEndsIsHeard) {
@@ -327,7 +331,7 @@ TEST(GroupCallChance, WhoeverPressesPttAsItEndsIsHeard) {
         sim_RunFor(ENDS_MS - 1500);
         radio.send("86");
     };
-    sim_PlaySeeds(4, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, 0); });
+    sim_PlaySeeds(4, [](uint32_t seed) { expectTalkerHeard(seed, call, ENDS_MS, false); });
 }
 
 TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {
