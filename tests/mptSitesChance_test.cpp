@@ -5,6 +5,7 @@
 // DMR one, too.
 #include <algorithm>
 #include <random>
+#include <sstream>
 
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
@@ -31,7 +32,8 @@ constexpr uint32_t BURSTS_MS = 500;  // a DMR transmitter is on now and then
 // So soon those who wait at another site hear a call for help. Whoever was in a call only notices
 // by its silence that his site is lost.
 constexpr uint32_t FOUND_MS = 14'000, NOTICED_MS = 75'000;
-constexpr uint32_t TEXT_MS = 3000;  // who writes hears it behind his text
+constexpr uint32_t TEXT_MS = 3000;      // who writes hears it behind his text
+constexpr uint32_t COLLISION_MS = 600;  // each costs whoever registers one more try
 constexpr uint32_t TURN_MS = 12'000, SPEECH_MS = 1500, FREE_MS = 35'000;
 
 enum Ask : uint8_t { ASKS_HELP, ASKS_GROUP, ASKS_UNIT, ASKS_TALK, ASKS_TEXT, ASKS_STATUS, ASKS };
@@ -174,14 +176,27 @@ uint32_t speechMs(const Noted* all, unsigned from, unsigned to, uint32_t beginMs
     return ms;
 }
 
-void compare(const Scene& scene, const Noted* all) {
+// While the radios look for it.
+uint32_t collisionsAt(const SimSite& site, const Scene& scene) {
+    std::istringstream printed(site.printed());
+    uint32_t collisions = 0;
+    for (std::string line; getline(printed, line);) {
+        const double ms = atof(line.c_str()) * 1000;
+        const bool isThen = ms > scene.backMs && ms < scene.backMs + FOUND_MS;
+        if (isThen && line.find("collision") != line.npos) collisions++;
+    }
+    return collisions;
+}
+
+void compare(const Scene& scene, const Noted* all, const SimSite& site) {
+    const uint32_t triesMs = COLLISION_MS * collisionsAt(site, scene);
     for (unsigned from = 0; from < RADIOS; from++) {
         EXPECT_TRUE(!all[from].hasSent || all[(from + 1) % RADIOS].hasReceived)
             << "the message of " << from + 1;
         for (unsigned to = 0; to < RADIOS && scene.wants(from, ASKS_HELP); to++) {
             const bool isInOtherCall = scene.wants(0, ASKS_UNIT) || scene.wants(1, ASKS_UNIT);
             const bool wasInCall = isInOtherCall || all[from].wasInCall || all[to].wasInCall;
-            const uint32_t heardMs = scene.heardMs(wasInCall);
+            const uint32_t heardMs = scene.heardMs(wasInCall) + triesMs;
             const uint32_t ms = speechMs(all, from, to, scene.backMs, heardMs);
             EXPECT_TRUE(from == to || ms >= SPEECH_MS)
                 << to + 1 << " doesn't hear that " << from + 1 << " needs help";
@@ -227,7 +242,7 @@ void play(uint32_t seed, const char* otherKind, bool beginsThere, const PagesCha
         });
     }
     sim_TrunkedFleet(SIM_MPT, parts, change, seed);
-    compare(scene, all);
+    compare(scene, all, scene.comesBack ? first : second);
 }
 
 }  // namespace
