@@ -283,9 +283,143 @@ TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeI
             user_Waits(2000);
             EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
         };
-        if (site.system.system == SIM_DMR) site.type("habit lateEntry on");
         site.meets({talker, member});
     });
+}
+
+TEST(TrunkedKeypad, WhoeverIsCalledInAnotherGroupAtADmrSiteStillComesBackToHisOwnCall) {
+    const Site site(DMR);
+    const auto talker = [](TrunkedRadio&) {
+        user_Waits(10'000);
+        user_Does("key talk down");
+        user_Waits(25'000);
+        user_Does("key talk up");
+    };
+    const auto member = [&](TrunkedRadio&) {
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        EXPECT_SHOWN("/ End", 15'000);
+        user_Waits(1000);
+        user_Presses("down");
+        user_Waits(1000);
+        site.type("call 102");
+        EXPECT_SHOWN("/ End");
+        user_Waits(12'000);
+        user_Presses("up");
+        user_Waits(3000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+    };
+    site.meets({talker, member});
+}
+
+TEST(TrunkedKeypad, WhoeverChoosesAGroupAtADmrSiteAmidItsCallHearsIt) {
+    for (const char* habit : {"habit frequencies off", "habit frequencies on"}) {
+        SCOPED_TRACE(habit);
+        const Site site(DMR);
+        site.type(habit);
+        const auto talker = [](TrunkedRadio&) {
+            user_Waits(8000);
+            user_Does("key talk down");
+            user_Waits(10'000);
+            user_Does("key talk up");
+        };
+        const auto member = [&](TrunkedRadio&) {
+            user_Chooses("Scan/Scanning/Off");
+            user_Presses("left left left down");
+            user_Waits(6000);
+            site.type("call 104");
+            user_Waits(3000);
+            user_Presses("up");
+            user_Waits(3000);
+            EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+        };
+        site.meets({talker, member});
+    }
+}
+
+TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteIsNotKeptOnTheChannelOfACallThatIsOver) {
+    const Site site(DMR);
+    site.meets({[&](TrunkedRadio&) {
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        for (const char* next : {"", "call 104"}) {  // who has got the channel since
+            SCOPED_TRACE(next);
+            EXPECT_SHOWN(site.system.home, 10'000);
+            site.type("call 101");
+            EXPECT_SHOWN("/ End");
+            user_Presses("down");
+            user_Waits(1000);
+            site.type("clear");
+            site.type(next);
+            user_Waits(500);
+            user_Presses("up");
+            user_Waits(1500);
+            EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+            site.type("clear");
+        }
+    }});
+}
+
+TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteIsNotAlarmedByACallForHelpThatIsOver) {
+    const Site site(DMR);
+    site.meets({[&](TrunkedRadio&) {
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        site.type("call 101 emergency");
+        EXPECT_SHOWN("Emergency");
+        user_Waits(3000);
+        user_Presses("left");
+        site.type("clear");
+        user_Waits(1000);
+        user_Presses("down");
+        user_Waits(1000);
+        user_Presses("up");
+        for (uint32_t ms = 0; ms < 3000; ms += 100) {
+            sim_RunFor(100);
+            EXPECT_FALSE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+        }
+    }});
+}
+
+// Its call may go on without a talker, or the channel may be that of the group he comes from.
+TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteAndTalksAtOnceIsHeard) {
+    const auto talksFor = [](uint32_t ms) {
+        user_Does("key talk down");
+        user_Waits(ms);
+        user_Does("key talk up");
+    };
+    for (const bool isTaken : {false, true}) {
+        for (const uint32_t afterMs : {200, 800}) {
+            SCOPED_TRACE(testing::Message() << "taken " << isTaken << ", after " << afterMs);
+            const Site site(DMR);
+            const auto member = [&](TrunkedRadio&) {
+                user_Chooses("Scan/Scanning/Off");
+                user_Presses("left left left");
+                user_Waits(5000);
+                user_Presses("down");
+                user_Waits(7000);
+                panel_Do("key up");
+                sim_RunFor(afterMs);
+                talksFor(5000);
+            };
+            const auto colleague = [&](TrunkedRadio&) {
+                user_Chooses("Scan/Scanning/Off");
+                user_Presses("left left left");
+                user_Waits(2000);
+                talksFor(5000);
+                if (isTaken) site.type("clear");
+                user_Waits(7000);
+                EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+            };
+            const auto stranger = [&](TrunkedRadio&) {
+                user_Chooses("Scan/Scanning/Off");
+                user_Presses("left left left down left");
+                user_Waits(9000);
+                if (isTaken) talksFor(10'000);
+            };
+            site.meets({member, colleague, stranger});
+        }
+    }
 }
 
 // Its site repeats no grants.

@@ -149,6 +149,7 @@ bool meansThisRadio(const DmrMsg& message, const DmrGrant& grant) {
 
 void routeGrant(const DmrMsg& message) {
     const auto& grant = dmrMsg_Fields<DmrGrant>(message);
+    dmrIdle_NoteCall(grant);
     if (!meansThisRadio(message, grant)) return;
     if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);

@@ -14,6 +14,7 @@
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "trunking/hunting/huntController.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -25,12 +26,24 @@ enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
 // A site asks a called radio that hasn't answered again within that time.
 constexpr uint32_t ASKS_AGAIN_MS = 500;
+constexpr uint32_t CALL_MS = 30'000;  // most are over by then
+constexpr size_t KNOWN_CALLS = 8;
+constexpr uint32_t MAY_TALK_FIRST_MS = 150;  // whoever chooses his group by PTT calls it
 
 void forgetLeftCall(TimeoutHolder* hold);
 void endLeftCall(TimeoutHolder* listening);
+void returnToCall(TimeoutHolder*);
+
+struct KnownCall {
+    DmrGrant grant;
+    uint64_t untilMs;
+};
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
+    KnownCall calls[KNOWN_CALLS];  // one for each traffic channel, the latest first
+    uint32_t chosenGroup;
+    TimeoutHolder returning{.callback = returnToCall};
     TimeoutHolder hold{.callback = forgetLeftCall};
     TimeoutHolder listening{.callback = endLeftCall};
     bool wasInService;     // half a second ago
@@ -57,6 +70,27 @@ void offer(const DmrGrant& grant) {
     forgetLeftCall(&self.hold);
     hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
+}
+
+// Some sites name the frequencies in place of a channel.
+auto isOnChannelOf(const DmrGrant& grant) {
+    return [&](const KnownCall& call) {
+        return call.grant.channelHandle == grant.channelHandle &&
+               call.grant.rxFrequencyHz == grant.rxFrequencyHz;
+    };
+}
+
+void returnToCall(TimeoutHolder*) {
+    // The grant of a call for help comes again. One that is over would alarm him anew.
+    const auto isItsCall = [](const KnownCall& call) {
+        return call.grant.isGroupCall && !call.grant.isData && !call.grant.emergency &&
+               call.grant.target == self.chosenGroup;
+    };
+    const auto call = std::ranges::find_if(self.calls, isItsCall);
+    if (call == std::end(self.calls) || osClock_Milliseconds() >= call->untilMs) return;
+    DmrGrant grant = call->grant;
+    grant.mayBeOver = true;
+    if (dmrCall_GetPhase() == DMR_CALL_INACTIVE) dmrIdle_OnVoiceGrant(grant);
 }
 
 void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
@@ -426,6 +460,8 @@ void dmrIdle_Leave() {
 }
 void dmrIdle_Stop() {
     forgetLeftCall(&self.hold);
+    std::ranges::fill(self.calls, KnownCall{});
+    baseLib_TimeoutCancel(&self.returning);
     dmrIdle_Leave();
 }
 
@@ -443,13 +479,28 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK
 
 void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     if (!grant.isGroupCall) return;
+    dmrIdle_NoteCall(grant);
     if (hunt_LeftGroupSeconds() == 0) return;
     self.leftCall = grant;
     holdLeftCall();
 }
 
+// Not each site repeats its grants for those who choose a group amid its call.
+void dmrIdle_NoteCall(const DmrGrant& grant) {
+    auto place = std::ranges::find_if(self.calls, isOnChannelOf(grant));
+    if (place == std::end(self.calls)) place--;
+    std::rotate(std::begin(self.calls), place, place + 1);
+    self.calls[0] = {grant, osClock_Milliseconds() + CALL_MS};
+}
+
+void dmrIdle_ForgetCall(const DmrGrant& grant) {
+    std::ranges::replace_if(self.calls, isOnChannelOf(grant), KnownCall{});
+}
+
 void dmrIdle_OnGroupChosen(TrunkAddress group) {
     if (self.leftCall && self.leftCall->target == group.value) forgetLeftCall(&self.hold);
+    self.chosenGroup = group.value;
+    baseLib_TimeoutArm(&self.returning, MAY_TALK_FIRST_MS);
     // A choice counts a moment after its last step: the call of a group that he has only passed may
     // have drawn him in meanwhile.
     const DmrGrant& call = dmrTch_Call();

@@ -27,7 +27,9 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 
 // The user has left this call, and isn't drawn in again while the site repeats its grant.
 void dmrIdle_RememberGroupCall(const DmrGrant& grant);
-// Choosing may have ended its call, but not because he didn't want to hear it.
+void dmrIdle_NoteCall(const DmrGrant& grant);    // anybody's: he may choose its group
+void dmrIdle_ForgetCall(const DmrGrant& grant);  // it is over
+// Its call may go on. Choosing may have ended it, but not because he didn't want to hear it.
 void dmrIdle_OnGroupChosen(TrunkAddress group);
 void dmrIdle_ForgetLeftHelp();  // he has called somebody since, maybe because of it
 bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant);

@@ -75,6 +75,7 @@ struct CallState {  // forgotten with the call
         bool timeIsUp;
         bool isForSilence;  // by the site
         bool isUnheard;     // there: the radio was in a dead spot
+        bool isForAll;      // the site has been asked for that
         std::optional<TermClearReason> reason;
         uint16_t nextChannel;
     } end;
@@ -181,6 +182,7 @@ void onCheck(Check check) {
             self.call.end.reason = TERM_CLEAR_TOO_LONG;
             return endCall();
         case CHECK_INACTIVE:
+            if (self.grant.mayBeOver) return dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
             self.call.end.reason = TERM_CLEAR_BY_RADIO;
             self.call.end.site = SITE_IS_LOST;
             hunt_SetReturnToControl(true);
@@ -205,7 +207,8 @@ void onTick() {
 
 // A tick that comes soon doesn't count.
 uint32_t inactivityTicks() {
-    return hunt_InactivitySeconds() + (osTimer_Remaining(self.tick) < TICK_MS / 2);
+    const uint32_t seconds = self.grant.mayBeOver ? 1 : hunt_InactivitySeconds();
+    return seconds + (osTimer_Remaining(self.tick) < TICK_MS / 2);
 }
 void watchSync() {
     if (self.call.hasSync) {
@@ -334,7 +337,7 @@ void completeJoin() {
     const bool rejoined = std::exchange(self.call.membership, CALL_JOINED) == CALL_REJOINS;
     dmrTch_OnJoined(rejoined);
     if (rejoined) return;
-    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.answersOwnCall;
+    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.answersOwnCall || self.grant.mayBeOver;
     const bool mayTalk = isAskedFor || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
     hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
     callMgr_TermPostSendSaved();  // "connected" would otherwise wait for the next message sent
@@ -428,6 +431,7 @@ void enterLeaving() {
     const bool isGroupSpokenTo = self.grant.isGroupCall && cameFrom(TCH_RECEIVE);
     if (!endsCallForAll() || isGroupSpokenTo || self.stopped) return dmrTch_Event(TCH_ON_DONE);
     giveReason(TERM_CLEAR_BY_OTHER);
+    self.call.end.isForAll = true;
     dmrRaReq_SendDisconnect(dmrTch_IsOwnCall(),
                             [](DmrSigResult) { dmrTch_Event(TCH_ON_MESSAGE_SENT); });
 }
@@ -485,6 +489,9 @@ void enterLeft() {
     } else if (call.end.leftByUser && !stops && !call.end.timeIsUp) {
         // Nobody has heard his disconnect if it goes on after the time for a call: he comes back.
         dmrIdle_RememberGroupCall(self.grant);
+    }
+    if (call.end.isForAll || call.end.site == SITE_ENDED_CALL) {
+        dmrIdle_ForgetCall(self.grant);
     }
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
     const bool isTold = call.end.site != SITE_HOLDS_CALL || !call.end.isUnheard;
@@ -702,6 +709,11 @@ bool dmrTch_EndsAtTimeLimit() {
     if (isOfGroup && !(listens() && endsCallForAll())) return false;
     self.call.end.timeIsUp = isOfGroup;
     return true;
+}
+
+void dmrTch_OnPartyHeard(uint32_t party) {
+    if (!std::exchange(self.grant.mayBeOver, false)) return;
+    if (party != self.grant.target) dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
 }
 
 void dmrTch_SetOffered(bool offered) {

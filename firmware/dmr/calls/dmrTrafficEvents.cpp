@@ -109,7 +109,7 @@ void endAsSiteHas(TermClearReason reason, uint16_t nextChannel = 0) {
 
 // --- A timeslot that the site has given up carries idle bursts. Just after the grant it may still.
 
-bool isSettling() { return dmrTch_State() <= TCH_LISTEN_FIRST; }
+bool isSettling() { return dmrTch_State() <= TCH_LISTEN_FIRST && !dmrTch_Call().mayBeOver; }
 
 bool onIdleBurst(const DmrReceivedPdu& pdu) {
     dmr_CsbkTraceName(pdu.kind, pdu.channelWord, pdu.octets, DMR_TRACE_RECEIVED);
@@ -145,6 +145,9 @@ bool waitsForOtherToBegin() {
     if (isOnItsWay) return otherBegins();
     return self.oneTalker == OTHER_BEGINS && listens();
 }
+
+// The channel of a call that he has left may have got another one, until its talker is known.
+bool mayTalkToStrangers() { return dmrTch_State() == TCH_RECEIVE && dmrTch_Call().mayBeOver; }
 
 bool mayTalkNow() {
     if (!dmrTch_IsTransmitAllowed() || self.oneTalker == OTHER_TALKS) return false;
@@ -362,6 +365,9 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
         dmrTch_Event(TCH_ON_RELEASE);
     } else if (ptt == DMR_PTT_PRESS && waitsForOtherToBegin()) {
         self.pttWaits = true;
+    } else if (ptt == DMR_PTT_PRESS && mayTalkToStrangers()) {
+        self.pttWaits = true;
+        letOneTalk(OTHER_BEGINS, OTHER_BEGINS_MS);
     } else if (mayTalkNow()) {
         chanStat_PostExternalDetector(false);
         dmrTch_Event(mustProbe() ? TCH_ON_MUST_PROBE : TCH_ON_MAY_TRANSMIT);

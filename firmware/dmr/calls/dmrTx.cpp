@@ -155,6 +155,7 @@ void onSpeechSignal(const Heard& heard) {
     const std::optional<DmrLcVoiceUser> user = linkControlOf(heard);
     // PTT was let go while the radio asked whether the channel is free: this is what it asked with.
     if (!heard.ended && user && user->source == dmrCall_OwnUnit()) return;
+    if (user) dmrTch_OnPartyHeard(user->target);
     dmrTch_Event(heard.ended ? TCH_ON_SPEECH_OVER : TCH_ON_SPEECH);
     if (dmrTch_State() != TCH_RECEIVE) return;
     if (isPrivacyHeader) return onPrivacyHeader(heard);
