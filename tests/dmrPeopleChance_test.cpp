@@ -35,8 +35,8 @@ constexpr uint32_t USUAL_FIRST_UNIT = 2001, FIRST_GROUP = 101, TELEPHONES = 0xFF
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t SCAN_MS = 4000, HANG_MS = 8000;
-constexpr uint32_t NOTICED_MS = 1500, DIALS_MS = 4000, SUPERFRAME_MS = 400, SILENT_MS = 2000,
-                   SETTLED_MS = 3000;
+constexpr uint32_t NOTICED_MS = 1500, DIALS_MS = 4000, SUPERFRAME_MS = 400, OVER_MS = 800,
+                   SILENT_MS = 2000, SETTLED_MS = 3000;
 
 struct Told {  // to the others by each radio
     uint32_t channel, cameMs;
@@ -64,7 +64,7 @@ struct Person {
     SceneList list = LIST_WATCH;
     bool awaitsReport = false;  // on his latest text
     bool isTurnedAway = false;  // the text that comes now, by a full call log
-    uint32_t heardAllMs = 0, dialsUntilMs = 0;
+    uint32_t heardAllMs = 0, dialsUntilMs = 0, releasedMs = 0;
     uint32_t overheardNobodyMs = 0;
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
@@ -93,6 +93,8 @@ struct Person {
     // At home the same keys lead to other channels.
     void press(const char* key) {
         if (simPanel_Text().ends_with("Zones  Menu")) return;
+        // The answer may lead him to the channel where he was before, and back.
+        if (simPanel_Text().starts_with("Call alert")) table[self].cameMs = fleetUser_NowMs();
         note(std::string("> presses ") + key + " at " + simPanel_Text());
         simPanel_Press(key);
     }
@@ -222,6 +224,7 @@ struct Person {
         panel("key talk down");
         wait(ms);
         panel("key talk up");
+        releasedMs = fleetUser_NowMs();
         if (scans)
             table[self].cameMs = fleetUser_NowMs() + SCAN_MS;  // and stands where he has talked
     }
@@ -232,12 +235,14 @@ struct Person {
         });
     }
     void call(const std::string& unit) {
-        const uint32_t choseMs = fleetUser_NowMs();
+        const uint32_t choseMs = fleetUser_NowMs(), releasedBeforeMs = releasedMs;
         send("d7" + unit);
         wait(any(2500));
         talk(any(4000));
         const Told& own = table[self];
-        const bool mayMiss = scans || !choicesLast || own.talksSinceMs < choseMs;
+        // Behind a touch of PTT the radio still talks to the group.
+        const bool stillTalked = own.talksSinceMs < choseMs || choseMs < releasedBeforeMs + OVER_MS;
+        const bool mayMiss = scans || !choicesLast || stillTalked;
         if (mayMiss || hasAnotherTalked(choseMs - std::min(choseMs, HANG_MS))) return;
         EXPECT_TRUE(!own.toGroup && std::to_string(own.destination) == unit)
             << choseMs << ": he calls " << unit << " and talks to " << own.destination;

@@ -615,6 +615,37 @@ TEST(DmrServices, AnAlertWaitsUntilWhoeverHasCalledHasHisAnswer) {
     }
 }
 
+TEST(DmrServices, AnAlertThatHasWaitedForACallDoesNotRingOverWhomItsUserHears) {
+    const SimSite repeater("repeater");
+    const auto alerts = [] {
+        simDmr_Talk(3000, 5000);
+        sim_RunUntil(6500);
+        SimController().ask("d912002");
+        sim_RunUntil(12'000);
+    };
+    for (const bool isOfOtherGroup : {false, true}) {
+        SCOPED_TRACE(isOfOtherGroup);
+        const auto isAlerted = [=] {
+            sim_RunUntil(9000);
+            if (!isOfOtherGroup) simPanel_Press("left");
+            const char* choices = isOfOtherGroup ? "End  Answer" : "Clear  Call";
+            EXPECT_EQ(simPanel_Text(), std::string("Call alert / Unit 2001 / ") + choices);
+            EXPECT_EQ(simDmr_HearsAt(11'000), !isOfOtherGroup);
+        };
+        const auto talks = [=] {
+            sim_RunUntil(5500);
+            if (isOfOtherGroup) simPanel_Press("left");
+            simDmr_Talk(7500, 12'000);
+        };
+        const auto change = [=](Personality& pages) {
+            if (isOfOtherGroup) pages.set(channel_defaultGroup, SIM_DMR_REPEATER, 0, 3);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, alerts),
+                   simDmr_Radio(SIM_DMR_REPEATER, isAlerted),
+                   simDmr_Radio(SIM_DMR_REPEATER, talks, change)});
+    }
+}
+
 TEST(DmrServices, WhoeverAsksHisGroupHearsTheAnswerThoughAnAlertRings) {
     const SimSite repeater("repeater");
     const auto asks = [] {

@@ -10,6 +10,7 @@
 #include "pers/calls/txTurns.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
+#include "pers/emergency/emergencyTurn.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
@@ -189,6 +190,10 @@ void rxCall_Start(void* data) {
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
     if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
+    // It has waited for the end of a call, whose talker may go on. His words come before its ring.
+    // With the monitor on the speaker is open in any case.
+    const bool isHeard = emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady();
+    if (call().subKind == CALL_AS_ALERT && isHeard) rxCall_RequestEnd(RX_END_MISSED);
 }
 
 IndicationAnswer filter(Indication indication, void* data) {

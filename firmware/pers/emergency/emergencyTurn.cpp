@@ -159,6 +159,7 @@ bool emergencyTurn_IsBehindRepeater() {
 }
 
 bool emergencyTurn_DoOthersTalk() { return dataMode_IsOn() && (!isOnDmr() || self.talkOnDmr); }
+bool emergencyTurn_DoOthersTalkOnDmr() { return self.talkOnDmr; }
 
 bool emergencyTurn_HaveOthersTalked() {
     constexpr uint32_t CONVERSE_MS = 5000;
