@@ -212,18 +212,6 @@ void callMgr_OnHandover(TrunkMode mode) {
     callMgr_SetRunState(CALL_MGR_HANDOVER, SIGNALLING_STOP_FOR_OTHER);
 }
 
-// As the radio goes off. To the signalling its user declines the call, and misses nothing.
-void noteWhoRings() {
-    const CallDisplayState& call = callMgr_DisplayState();
-    const bool rings = tcfg_GetCallPhase() == CALL_PHASE_INCOMING && call.progressSeen;
-    const bool canBeCalledBack =
-        call.addressKind == TRUNK_FORM_ADDRESS && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION);
-    if (!rings || callMgr_IsBusy() || !canBeCalledBack) return;
-    const bool needsHelp = callMgr_HasDisplayFlags(TRUNK_CALL_EMERGENCY);
-    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {},
-                          needsHelp ? TRUNK_FLAG_EMERGENCY : 0, trunkAddr_Join(call.address));
-}
-
 constexpr SignallingClient client = {.started = callMgr_OnStartRecord,
                                      .stopped = callMgr_OnStopConfirm,
                                      .switchSignalling = callMgr_OnHandover};
@@ -240,9 +228,19 @@ void callMgr_StartSignalling(const SignallingStartParams& params, bool send) {
     if (send) sendStart(self.params);
 }
 
+void callMgr_NoteWhoRings() {
+    const CallDisplayState& call = callMgr_DisplayState();
+    const bool rings = tcfg_GetCallPhase() == CALL_PHASE_INCOMING && call.progressSeen;
+    const bool canBeCalledBack =
+        call.addressKind == TRUNK_FORM_ADDRESS && !callMgr_HasDisplayFlags(TRUNK_CALL_OPTION);
+    if (!rings || callMgr_IsBusy() || !canBeCalledBack) return;
+    const bool needsHelp = callMgr_HasDisplayFlags(TRUNK_CALL_EMERGENCY);
+    hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {},
+                          needsHelp ? TRUNK_FLAG_EMERGENCY : 0, trunkAddr_Join(call.address));
+}
+
 void callMgr_LeaveCalls() {
     callMgr_ReleaseAllActivities();
-    noteWhoRings();
     // Own calls have ended with their activity. Whoever has called here would be left alone.
     if (!tcfg_IsOutgoingPhase()) callMgr_EndAndReset();
 }

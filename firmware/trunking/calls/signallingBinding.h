@@ -17,6 +17,8 @@ enum CallMgrRunState : uint32_t {
 using SignallingStart = void (*)(const SignallingStartParams& params);
 
 void callMgr_StartSignalling(const SignallingStartParams& params, bool send);
+// As the radio goes off. To the signalling its user declines the call, and misses nothing.
+void callMgr_NoteWhoRings();
 void callMgr_LeaveCalls();
 void callMgr_RequestStop();
 void callMgr_StopService();  // the rest of a stop that was pending

@@ -117,6 +117,7 @@ void callMgr_OnShutdown(void (*done)()) {
     self.shutdownDone = done;
     selList_SaveNow();
     if (!callMgr_IsRunning()) return;
+    callMgr_NoteWhoRings();
     // Whoever calls for help has told his place, and may go on in a moment.
     if (emerg_IsActive()) return callMgr_RequestStop();
     callMgr_LeaveCalls();
