@@ -60,7 +60,9 @@ struct Day {
     bool stun() {
         for (int tries = 0; tries < 20; tries++) {
             if (tries == 4) panel_Do("talk off");  // who talks is deaf
-            if (tries == 4) site.type("clear");
+            if (tries == 8)
+                site.type("answer ignore");  // who needs help calls again behind each end
+            if (tries == 4 || tries == 8) site.type("clear");
             site.type("stun " + network.unit);
             if (radio.awaitSite(site, network.unit + " is stunned", 3000)) return true;
         }

@@ -61,7 +61,8 @@ void play(const Network& network, uint32_t seed) {
         radio.trace.clear();
         ASSERT_TRUE(radio.awaitService(70'000)) << hunt_GetState() << radio.trace;
         if (isMixed) return;
-        radio.listen(2000);
+        radio.listen(2000);  // the hunt that he has asked for may wait for the end of another
+        ASSERT_TRUE(radio.awaitService(8000)) << hunt_GetState() << radio.trace;
         radio.heard();
         radio.dial(network.group);
         EXPECT_NE(radio.await("c4", 8000), "") << hunt_GetState() << radio.trace;
