@@ -432,6 +432,22 @@ TEST(Position, WhoIsSwitchedOffAmidSpeechTellsSoInTheNextPause) {
                simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
+// What is due as a radio goes off doesn't keep it off.
+TEST(Position, WhoseEngineStartsWhileOthersTalkHasHisRadioBackAtOnce) {
+    constexpr uint32_t STARTS_MS = 12'000, IS_BACK_MS = 14'500;
+    const auto driver = [=] {
+        if (fleetUser_NowMs() < STARTS_MS) {
+            sim_RunUntil(STARTS_MS);
+            panel_Do("ignition off 500");
+            sim_RunFor(10'000);
+        }
+        EXPECT_LT(fleetUser_NowMs(), IS_BACK_MS);
+    };
+    FleetRadio radio = simDmr_Radio(SIM_DMR_DIRECT, {}, reportSwitchingOff);
+    radio.run = [=] { eachStart_Run(driver); };
+    sim_Fleet({radio, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(10'000, 18'000); })});
+}
+
 // Its answer isn't the report that the radio has stayed on for.
 TEST(Position, WhoIsSwitchedOffAsADispatcherAsksForHisPlaceTellsIt) {
     const auto asks = [] {

@@ -138,9 +138,9 @@ TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
     sim_MakeRadio();
     const SimEnd end = sim_Boot(~0u, [] {
         goOffSlowly();
-        panel_Do("ignition on");
-        sim_RunFor(500);
         panel_Do("key emergency down");
+        sim_RunFor(1500);
+        panel_Do("ignition on");
         sim_RunFor(100'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);

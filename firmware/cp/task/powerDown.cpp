@@ -163,6 +163,10 @@ void powerDown_Start(PowerDownKind kind) {
     }
 }
 
+void powerDown_OnIgnition() {
+    if (self.awaitsClients && self.kind == POWER_DOWN_BY_IGNITION) endAlerts();
+}
+
 bool powerDown_IsUnderway() { return self.underway; }
 
 bool powerDown_RegisterClient(PowerDownClient client) {

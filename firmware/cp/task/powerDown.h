@@ -14,6 +14,7 @@ enum PowerDownKind : uint32_t {
 };
 
 void powerDown_Start(PowerDownKind kind);
+void powerDown_OnIgnition();  // it is on again: the user wants his radio back at once
 bool powerDown_IsUnderway();  // any task
 
 // A client gets the function to call when it has finished, in any task.

@@ -5,6 +5,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/task/powerDown.h"
 #include "hal/controls/boardInputs.h"
 #include "hal/controls/ioLoHp.h"
 #include "pers/core/activityReport.h"
@@ -102,8 +103,8 @@ constinit struct {
 
 void onInput(uint32_t input, bool released) {  // in PERS or IO_LO_HP
     if (input == INPUT_IGNITION) {
-        if (!released) pers_Post(PowerDownRequest{.reason = POWER_DOWN_IGNITION_OFF});
-        return;
+        if (released) return osMsg_Call<powerDown_OnIgnition>(TASK_ID_PERS);
+        return pers_Post(PowerDownRequest{.reason = POWER_DOWN_IGNITION_OFF});
     }
     const KeyRow* row = std::ranges::find(keys, input, &KeyRow::input);
     if (input != NO_INPUT && row != std::end(keys)) ioLoHp_PostKey(!released, row->code);
