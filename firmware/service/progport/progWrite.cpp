@@ -305,9 +305,10 @@ ProgCode progPort_End(ProgSession& session, ProgParameters) {
     if (!paramDb_CheckIdentity(copy)) return PROG_WRONG_IDENTITY;
 
     if (!persStore_BeginWrite()) return PROG_FAILED;
-    const bool isRight = dmrConv_ImportKeys(session.edit) &&
-                         (session.database != SETTINGS ||
-                          progPort_KeepContacts(progSession_Installed(session), session.edit));
+    // Keys come last: they leave the copy for the store, where a refused session may leave none.
+    const bool isRight = (session.database != SETTINGS ||
+                          progPort_KeepContacts(progSession_Installed(session), session.edit)) &&
+                         dmrConv_ImportKeys(session.edit);
     if (isRight) noteResets(session);
     // Before the new settings are there, else a power cut could leave an update that changes them.
     // Only one that hasn't proved itself yet still needs the way back.
