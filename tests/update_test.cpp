@@ -1525,6 +1525,13 @@ TEST_F(Update, LeavesItsUserOnTheChannelOrInTheGroupThatHeHasChosen) {
         ASSERT_EQ(send(simUpdates_Make(0x200, {refusedSettings()})), "");
         activate(0x200);
         EXPECT_EQ(serve(home), chosen);
+        Personality elsewhere = pages;  // begins there
+        elsewhere.set(powerUp_channel, 0, 0, 4);
+        elsewhere.set(selection_chosen, 4, 0, 0);
+        const SimPayload change = simUpdates_Settings(pages, elsewhere);
+        ASSERT_EQ(send(simUpdates_Make(0x300, {change, refusedSettings()})), "");
+        activate(0x300);
+        EXPECT_EQ(serve(home), chosen);
     }
 }
 

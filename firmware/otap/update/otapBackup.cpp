@@ -288,6 +288,7 @@ bool otap_StartDbBackup(OtapJobDone done) {
     if (otap_AllBackupsExist() || !persStore_BeginWrite()) return false;
     begin(done);
     for (const auto& [present, former] : keptKeys) persStore_CopyItem(present, former);
+    persStore_CopyItem(PERS_ITEM_USER_CHANNEL, PERS_ITEM_FORMER_USER_CHANNEL);
     whenSaved(backUpDatabase);
     return true;
 }

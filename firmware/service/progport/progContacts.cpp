@@ -14,7 +14,9 @@
 #include "settings/scanning.h"
 #include "settings/systems.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/jointChange.h"
 #include "storage/config/paramEdit.h"
+#include "storage/config/persStore.h"
 
 namespace {
 
@@ -293,6 +295,13 @@ bool takeContactsBack(const OtapUserMarks& marks, const LbmVersion* present, con
     return true;
 }
 
+// Settings that were to move him have come, and go with the rest of an update that has failed.
+void leaveOnChannel(ParamDbEditSession* edit) {
+    Be16 channel;
+    if (persStore_ReadItem(PERS_ITEM_FORMER_USER_CHANNEL, &channel, sizeof channel))
+        jointChange_Write(edit, PERS_ITEM_USER_CHANNEL, &channel);
+}
+
 bool takeUserSettingsBack(const OtapUserMarks* marks, const LbmVersion* present,
                           ParamDbEditSession* edit) {
     const Writer writer(edit);
@@ -301,6 +310,7 @@ bool takeUserSettingsBack(const OtapUserMarks* marks, const LbmVersion* present,
         return false;
     }
     progPort_EndChoices(present, edit);
+    if (marks == nullptr) leaveOnChannel(edit);
     return true;
 }
 

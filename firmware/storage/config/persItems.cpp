@@ -159,6 +159,7 @@ constexpr PersItemDescriptor persItems_table[PERS_ITEM_COUNT] = {
     {PERS_ITEM_NEXT_SELECTION_LIST_1, 0x1008, 640, KEPT},
     {PERS_ITEM_NEXT_SELECTION_LIST_2, 0x1009, 640, KEPT},
     {PERS_ITEM_NEXT_SELECTION_LIST_3, 0x100A, 640, KEPT},
+    {PERS_ITEM_FORMER_USER_CHANNEL, 0x100B, 2, KEPT},
 };
 static_assert(table_IsIndexedBy(&PersItemDescriptor::item, persItems_table));
 static_assert([] {

@@ -140,9 +140,11 @@ enum PersItem : uint8_t {
     PERS_ITEM_NEXT_SELECTION_LIST_1,
     PERS_ITEM_NEXT_SELECTION_LIST_2,
     PERS_ITEM_NEXT_SELECTION_LIST_3,
+    // Of before an update over the air that may yet fail.
+    PERS_ITEM_FORMER_USER_CHANNEL,
     PERS_ITEM_COUNT,
 };
-static_assert(PERS_ITEM_COUNT == 132);
+static_assert(PERS_ITEM_COUNT == 133);
 
 enum PersItemFlag : uint8_t {
     PERS_ITEM_OF_VERSION = 0x01,  // starts anew with another firmware version
@@ -157,5 +159,5 @@ struct PersItemDescriptor {
     uint8_t flags;
     std::span<const uint8_t> initial;  // what is missing at its end is zero
 };
-constexpr uint32_t PERS_ITEM_BYTES = 61'670;  // of all items
+constexpr uint32_t PERS_ITEM_BYTES = 61'672;  // of all items
 extern const PersItemDescriptor persItems_table[PERS_ITEM_COUNT];
