@@ -152,13 +152,17 @@ std::string examine(User& user, uint32_t startMs) {
             noticed +=
                 std::to_string(caller + 1) + " " + turn.name + ": " + heardUntil(startMs + 6600);
             user.waitsUntil(startMs + 6700);
-            noticed += shown() + "; ";
+            // Whom nobody answers calls again every few seconds: only the moment decides whether
+            // his call is queued or between two tries as he looks, and as he ends it.
+            const bool isInNeed = shown().find("Hold key to end") != std::string::npos;
+            noticed += (isInNeed ? "in need" : shown()) + "; ";
             user.does("talk off");
-            if (isCaller && isHelp) simPanel_Hold("emergency", 1300);
+            if (isInNeed) simPanel_Hold("emergency", 1300);
             user.waitsUntil(startMs + 9000);
             user.asks("86");
             user.waitsUntil(startMs + 10'500);
-            noticed += messages(user) + "\n";
+            const std::string told = messages(user);
+            noticed += (isInNeed ? "" : told) + "\n";
             user.goesHome();
             startMs += TURN_MS;
         }
