@@ -33,8 +33,8 @@ constexpr std::string_view kept =
     " system plan ownPrefix firstUnit lastUnit firstGroup lastGroup longUnits longGroups unit"
     " lowestUnit highestUnit lowestGroup highestGroup labelClass homeZone homePolicy homeMode"
     " homeNumber identityForm syncWord areaBits zoneBits siteBits keyState key address ipOn"
-    " callSeconds otherCallSeconds talkSeconds leftKey style controlTimeslot otapOn otapProfile"
-    " registerSeconds otherTries emergencyTries ";
+    " callSeconds otherCallSeconds talkSeconds serviceSeconds leftKey style controlTimeslot otapOn"
+    " otapProfile registerSeconds otherTries emergencyTries ";
 
 struct Network {
     SimSystem system;
