@@ -36,6 +36,7 @@
 #include "sim/testing/simController.h"
 #include "sim/testing/simRings.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
 
 namespace {
 
@@ -1038,6 +1039,27 @@ TEST(Selcall, HasNoReplyBehindThatOfItsUser) {
         repliesLate);
 }
 
+TEST(Selcall, HasItsReplyBehindSomebodyWhoTalksThoughItsUserIsRefusedMeanwhile) {
+    const auto repliesLate = [](Personality& pages) {
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 1000);
+        pages.set(channel_busyLockout, SELECTIVE, 0, 1);
+        setReply(pages);
+    };
+    const std::string reply = "r00030FF12346-12346";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {}, {"panel talk on"}}, 700, {"", "", "p07"}},
+            {{{}, {"panel talk on"}}, 300, {"", "p07 p00 p02"}},  // the reply waits by now
+            {{{}, {"panel talk off"}}, 300, {"", "p08"}},
+            {{{}, {}, {"panel talk off"}}, 3000, {reply, "", "p08 " + reply}},
+        },
+        repliesLate);
+}
+
 // --- Other tones
 
 namespace {
@@ -1203,7 +1225,7 @@ void fumble(unsigned seed) {
 
 class SelcallByChance : public testing::TestWithParam<unsigned> {};
 TEST_P(SelcallByChance, AlwaysEndsInReceive) {
-    const unsigned seed = GetParam();
+    const unsigned seed = sim_Asked("SEED", GetParam());
     const auto change = [seed](Personality& pages) {
         for (const uint32_t field : {profile_waitForAnswer, profile_retries, profile_repliesOn,
                                      profile_repliesToIndividual}) {

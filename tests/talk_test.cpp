@@ -26,6 +26,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
+#include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -250,8 +251,9 @@ class TalkByChance : public testing::TestWithParam<unsigned> {};
 TEST_P(TalkByChance, AlwaysEndsInReceive) {
     ASSERT_EQ(sim_Boot(~0u, makeRadio), SIM_FINISHED);
     const SimEnd end = sim_Boot(~0u, [] {
-        simClock_Seed(GetParam());
-        generator.seed(GetParam());
+        const unsigned seed = sim_Asked("SEED", GetParam());
+        simClock_Seed(seed);
+        generator.seed(seed);
         sim_StartRadio();
         runUntil(START_MS);
         fumble();

@@ -175,6 +175,18 @@ void checkQueue() {
     while (self.queued > 0 && self.check == CHECK_NOTHING) check(take(0));
 }
 
+// A reply or a position may wait for seconds until others have finished.
+bool letsOthersFirst() {
+    const TransmitKind txKind = self.current.request.txKind;
+    return self.check == CHECK_AWAITS_VETO &&
+           (txKind == TX_KIND_REPLY || txKind == TX_KIND_OWN_DATA);
+}
+void postponeCheck() {
+    if (void (*cancel)() = ctxParam_VetoCancel()) cancel();
+    self.queue[self.queued++] = std::exchange(self.current, {});
+    self.check = CHECK_NOTHING;
+}
+
 void refuseWaiting(const Waiting& waiting) {
     cp_BuildTransmitRequest(waiting.request, TX_REFUSED_PATH_IN_USE);
     if (waiting.answer) waiting.answer(false);
@@ -280,7 +292,11 @@ constexpr TransmitRequesterOps cp_PersRequesterOps{
 void cp_RequestTransmit(const TransmitRequest& request, TransmitAnswer answer,
                         bool needsDetection) {
     const Waiting waiting{request, answer, needsDetection};
-    if (self.check == CHECK_NOTHING && self.queued == 0) {
+    if (request.path == PATH_SPEECH && letsOthersFirst() && !isPathAwaited(request)) {
+        postponeCheck();
+        check(waiting);
+        checkQueue();
+    } else if (self.check == CHECK_NOTHING && self.queued == 0) {
         check(waiting);
         checkQueue();
     } else if (self.check == CHECK_RUNS || isPathAwaited(request)) {

@@ -360,12 +360,15 @@ void rxCall_OnCallControl() {
 
 bool rxCall_OnLinkSlot() {
     if (!rxCall_IsInCall() || call().subKind == CALL_AS_ALERT) return false;
+    rxCall_OnCallControl();
+    return true;
+}
+void rxCall_OnSpeech() {
+    if (self.state != RX_CALL_OVER) return;
     // The radio's own reply would cover what his caller says next. Only who waits for it needs it.
     const bool isAwaited =
         call().isEmergency() || paramDb_ReadField(profile_waitForAnswer, call().profile);
     if (!isAwaited) txArb_Abort(SESSION_RECEIVED);
-    rxCall_OnCallControl();
-    return true;
 }
 
 bool rxCall_IsInCall() { return self.state == RX_CALL_PRESENTED || rxCall_IsAccepted(); }

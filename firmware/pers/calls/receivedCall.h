@@ -14,7 +14,8 @@ void rxCall_ForceOver();
 void rxCall_OnUserRequest();  // it has rung for long enough
 void rxCall_Close();          // the user takes a call that rings
 void rxCall_OnCallControl();  // the same, or he ends one that is accepted
-bool rxCall_OnLinkSlot();     // as that, since he talks. False: there was none
+bool rxCall_OnLinkSlot();     // as that, since he wants to talk. False: there was none
+void rxCall_OnSpeech();       // he is on the air
 
 bool rxCall_IsInCall();  // it rings, or is accepted
 bool rxCall_IsNotice();  // an alarm or an alert, in which nobody talks

@@ -132,6 +132,7 @@ void sendIdentity(bool behindSpeech) {
 
 // Receivers that wait for a tone burst hear nobody without it, and others show who talks.
 void beginSpeech(uint8_t, uintptr_t) {
+    rxCall_OnSpeech();
     uint8_t user;
     if (cpSvcLink_IsKeyRecord(1) || cpSvcLink_IsKeyRecord(2)) {
         cpSvcLink_Transmit(false, SIBT_BEFORE_SPEECH, &user);

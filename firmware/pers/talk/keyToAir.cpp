@@ -4,6 +4,7 @@
 
 #include "bluetooth/devices/btMenu.h"
 #include "cp/transmit/voiceKey.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/emergency/emergencyRepeat.h"
@@ -203,7 +204,11 @@ void linkMachine_OnLinkEnded(uint8_t, uintptr_t, uint32_t reasons) {
 }
 
 constexpr ChannelUserOps userOps = {
-    .accepted = [](uint8_t, uintptr_t) { step(LINK_ACCEPTED); },
+    .accepted =
+        [](uint8_t, uintptr_t) {
+            rxCall_OnSpeech();
+            step(LINK_ACCEPTED);
+        },
     .refused = linkMachine_OnLinkRefused,
     .ended = linkMachine_OnLinkReleased,
     .aborted = linkMachine_OnLinkEnded,
