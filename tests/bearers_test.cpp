@@ -1656,6 +1656,25 @@ TEST(Bearers, AnAlarmIsSeenThoughTheBearerFailsToTellItAtFirst) {
     });
 }
 
+TEST(Bearers, WhoeverWritesLearnsThatItWasReadThoughTheBearerFailsAtFirst) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        for (const std::string service : {"texts", "statuses"}) {
+            SCOPED_TRACE(service);
+            const std::string answer =
+                service + "/messages/received/" + std::to_string(bearer.lastId + 1) + "/response";
+            bearer.codes[answer] = 503;
+            bearer.type(service == "texts" ? "text Hello" : "status 5");
+            sim_RunFor(1000);
+            bearer.codes.clear();
+            EXPECT_EQ(bearer.received[service].size(), 1U);
+            sim_RunFor(3000);
+            EXPECT_TRUE(bearer.received[service].empty());
+        }
+    });
+}
+
 TEST(Bearers, AStatusIsSeenThoughTheBearerHasStartedAnewAndCountsFromOneAgain) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;

@@ -1,11 +1,22 @@
 #include "api/bearer/apiClient.h"
 
+#include <algorithm>
 #include <cstdio>
+
+#include "platform/osHeap.h"
 
 namespace {
 
 constexpr uint32_t ANSWER_SECONDS = 4, SILENCE_SECONDS = 60;
 constexpr uint32_t RENEW_MS = 55'000, RETRY_MS = 500, POLL_MS = 3000;
+
+struct BearerAnswer : TimeoutHolder {  // from osHeap_, until the bearer has taken it
+    BearerRequest request;
+    uint32_t registration;
+    uint32_t tries;
+    size_t length;
+    uint8_t payload[16];
+};
 
 constinit struct {
     uint32_t tickets;
@@ -32,6 +43,33 @@ void onNotification(const ClientResponse& response, BearerTicket ticket) {
     observation->spec.handler(response, observation->spec.argument);
 }
 
+void onAnswerTaken(const ClientResponse& response, uintptr_t argument);
+
+void tell(BearerAnswer* answer) {
+    BearerRequest request = answer->request;
+    request.handler = onAnswerTaken;
+    request.argument = reinterpret_cast<uintptr_t>(answer);
+    answer->tries++;
+    // One that has started anew counts from 1 again: it would take this for another answer.
+    if (answer->registration == apiBearer_RegistrationNumber(request.path.bearer) &&
+        apiClient_Send(request, {answer->payload, answer->length})) {
+        return;
+    }
+    osHeap_Free(answer);
+}
+
+void onAnswerTaken(const ClientResponse& response, uintptr_t argument) {
+    constexpr uint32_t MOST_TRIES = 10;
+    auto* answer = reinterpret_cast<BearerAnswer*>(argument);
+    const bool hasFailed = apiClient_MayAskAgain(response);
+    if (hasFailed && answer->tries < MOST_TRIES) return baseLib_TimeoutArm(answer, POLL_MS);
+    // Who doesn't know of it any more at a later try has taken it before.
+    const BearerRequest& request = answer->request;
+    if (request.handler && (hasFailed || answer->tries == 1))
+        request.handler(response, request.argument);
+    osHeap_Free(answer);
+}
+
 }  // namespace
 
 BearerTicket apiClient_NewTicket(uint32_t bearer) {
@@ -55,6 +93,18 @@ bool apiClient_Send(const BearerRequest& request, CoapBytes payload) {
     if (request.method == COAP_GET) return api_ClientGet(spec);
     if (request.method == COAP_PUT) return api_ClientPut(spec);
     return request.method == COAP_POST ? api_ClientPost(spec) : api_ClientDelete(spec);
+}
+
+void apiClient_Answer(const BearerRequest& request, CoapBytes payload) {
+    BearerAnswer* answer = osHeap_New<BearerAnswer>();
+    if (payload.size() > sizeof answer->payload) sysErr_FatalStop(payload.size());
+    baseLib_TimeoutInit(answer,
+                        [](TimeoutHolder* holder) { tell(static_cast<BearerAnswer*>(holder)); });
+    answer->request = request;
+    answer->registration = apiBearer_RegistrationNumber(request.path.bearer);
+    answer->length = payload.size();
+    std::ranges::copy(payload, answer->payload);
+    tell(answer);
 }
 
 bool apiClient_Observe(BearerObservation* observation, const ObservationSpec& spec) {

@@ -41,6 +41,17 @@ bool apiClient_SendPayload(const BearerRequest& request, const Payload& payload)
     return isSent;
 }
 
+// An answer that somebody beyond the bearer waits for: while the bearer fails, it is told again for
+// half a minute. The request's handler hears how that has ended.
+void apiClient_Answer(const BearerRequest& request, CoapBytes payload);
+
+template <class Payload>
+void apiClient_AnswerPayload(const BearerRequest& request, const Payload& payload) {
+    PbBuffer buffer;
+    if (pbw_Encode(&buffer, payload)) apiClient_Answer(request, {buffer.data, buffer.size});
+    pbw_FreeEncoded(&buffer);
+}
+
 // --- Observations
 
 enum ObservationPace : uint8_t {

@@ -91,7 +91,7 @@ constexpr ServiceRow services[BEARER_MESSAGE_SERVICES] = {
 
 // --- State
 
-enum SlotState : uint8_t { SLOT_FREE, SLOT_NEW, SLOT_FETCHING, SLOT_DELIVERED, SLOT_RESPONDING };
+enum SlotState : uint8_t { SLOT_FREE, SLOT_NEW, SLOT_FETCHING, SLOT_DELIVERED };
 struct BearerMessageSlot {
     SlotState state;
     BearerMessageService service;
@@ -158,22 +158,17 @@ void giveUp(BearerMessageSlot* slot, const ClientResponse& response) {
     bearerMsg_ReleaseSlot(slot);
 }
 
-void bearerMsg_OnResponsePosted(const ClientResponse& response, BearerTicket ticket) {
-    BearerMessageSlot* slot = slotOf(ticket);
-    if (!slot) return;
+void bearerMsg_OnResponsePosted(const ClientResponse& response, uintptr_t bearer) {
     if (response.code != COAP_CREATED && response.code != COAP_CHANGED)
-        return giveUp(slot, response);
-    bearerMsg_ReleaseSlot(slot);
+        apiClient_RecordAnswer(response, static_cast<uint32_t>(bearer));
 }
 
 void bearerMsg_PostResponse(BearerMessageSlot* slot, BearerResult result) {
     constexpr uint8_t responses[] = {0, 1, 2, 3, 4, 5, 2, 6, 7, 2, 8, 3};
-    apiClient_EndObservation(&slot->observation);  // the bearer may drop the message now
-    slot->state = SLOT_RESPONDING;
-    const BearerRequest request = {COAP_POST, pathOf(*slot, "/messages/received/%u/response"),
-                                   bearerMsg_OnResponsePosted, slot->ticket};
-    const api_BearerMessageResponse payload = {true, responses[result]};
-    if (!apiClient_SendPayload(request, payload)) bearerMsg_ReleaseSlot(slot);
+    apiClient_AnswerPayload({COAP_POST, pathOf(*slot, "/messages/received/%u/response"),
+                             bearerMsg_OnResponsePosted, apiClient_BearerOf(slot->ticket)},
+                            api_BearerMessageResponse{true, responses[result]});
+    bearerMsg_ReleaseSlot(slot);
 }
 
 void bearerMsg_OnContent(const ClientResponse& response, BearerTicket ticket);

@@ -21,7 +21,6 @@ constinit struct {
     Pending send;
     BearerObservation sent;
     Pending fetch;
-    Pending response;
 } self{};
 
 BearerPath pathOf(uint32_t bearer, const char* pattern, uint32_t id = 0) {
@@ -161,36 +160,20 @@ void bearerStatus_Fetch(uint32_t bearer, uint32_t id) {
     self.fetch = {request.argument, id};
 }
 
-void reportAnswered(bool isTaken, uint32_t id, uint32_t bearer) {
-    if (!self.hooks.answered) return;
-    self.hooks.answered(isTaken ? BEARER_RESULT_DONE : BEARER_RESULT_FAILED, id, bearer);
-}
-
-void onResponded(const ClientResponse& response, BearerTicket ticket) {
-    if (ticket != self.response.ticket) return;
-    reportAnswered(response.code == COAP_CHANGED, std::exchange(self.response, {}).id,
-                   apiClient_BearerOf(ticket));
-}
-
 void bearerStatus_Respond(uint32_t bearer, uint32_t id, const BearerStatusAnswer& answer) {
     constexpr int32_t TAKEN = 1, REFUSED = 2, NO_SERVICE = 6;
     api_BearerStatusResponse payload = {
         .has_kind = true, .kind = REFUSED, .has_value = answer.hasValue, .value = answer.value};
     if (answer.result == BEARER_RESULT_DONE) payload.kind = TAKEN;
     if (answer.result == BEARER_RESULT_NO_SERVICE) payload.kind = NO_SERVICE;
-    const BearerRequest request = {COAP_PUT, pathOf(bearer, "/messages/received/%u/response", id),
-                                   onResponded, apiClient_NewTicket(bearer)};
-    if (self.response.ticket != 0 || !apiClient_SendPayload(request, payload)) {
-        return reportAnswered(false, id, bearer);
-    }
-    self.response = {request.argument, id};
+    apiClient_AnswerPayload({COAP_PUT, pathOf(bearer, "/messages/received/%u/response", id)},
+                            payload);
 }
 
 void bearerStatus_SetHooks(const BearerStatusHooks& hooks) {
     self.hooks = hooks;
     resetSend();
     self.fetch = {};
-    self.response = {};
     apiClient_EndObservation(&self.list);
     if (!hooks.listed) return;
     const BearerPath path = pathOf(hooks.bearer, "/messages/received");

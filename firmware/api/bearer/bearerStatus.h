@@ -1,5 +1,5 @@
-// Status messages at a bearer: one is sent, one fetched and one answered at a time. The operations
-// post to PERS, where the hooks are called.
+// Status messages at a bearer: one is sent and one fetched at a time. The operations post to PERS,
+// where the hooks are called.
 #pragma once
 #include "api/bearer/apiClient.h"
 
@@ -41,7 +41,6 @@ struct BearerStatusHooks {
     void (*sent)(BearerResult result, uint32_t bearer);
     void (*listed)(const BearerMessageIds& ids, uint32_t bearer);  // null: it isn't followed
     void (*fetched)(const BearerStatusMessage& message, uint32_t bearer);
-    void (*answered)(BearerResult result, uint32_t id, uint32_t bearer);
     uint32_t bearer;
 };
 void bearerStatus_PostHooks(const BearerStatusHooks& hooks);  // forgets all that is under way

@@ -32,7 +32,7 @@ struct Received {
     BearerMessageIds answered;   // of those
     BearerMessageIds postponed;  // those, too, since the bearer has failed to tell them
     uint32_t registration;       // of the bearer, when it listed them
-    bool isFetching;             // until the answer has been taken
+    bool isFetching;
 };
 
 void onNoResult(TimeoutHolder*);
@@ -215,19 +215,17 @@ void onListed(const BearerMessageIds& ids, uint32_t bearer) {
     fetchNext();
 }
 
-void onAnswered(BearerResult, uint32_t id, uint32_t bearer) {
-    if (bearer == self.followed) setAside(id, self.received.answered);
-}
-
 void onFetched(const BearerStatusMessage& fetched, uint32_t bearer) {
     if (bearer != self.followed) return;
     if (fetched.mayAskAgain) return postpone(fetched.id);
-    if (fetched.result != BEARER_RESULT_DONE) return onAnswered(fetched.result, fetched.id, bearer);
-    const BearerStatusMessage message = normalised(fetched);
-    const BearerResult result = judge(message);
-    if (result == BEARER_RESULT_DONE && !message.valueWanted) passOn(message);
-    bearerStatus_PostRespond(bearer, message.id,
-                             {result, message.valueWanted, hunt_GetStatusSubState()});
+    if (fetched.result == BEARER_RESULT_DONE) {
+        const BearerStatusMessage message = normalised(fetched);
+        const BearerResult result = judge(message);
+        if (result == BEARER_RESULT_DONE && !message.valueWanted) passOn(message);
+        bearerStatus_PostRespond(bearer, message.id,
+                                 {result, message.valueWanted, hunt_GetStatusSubState()});
+    }
+    setAside(fetched.id, self.received.answered);
 }
 
 }  // namespace
@@ -238,7 +236,7 @@ void extStatus_Follow() {
     extStatus_Unfollow();
     if (!bearer_IsOutside(bearer)) return;
     self.followed = bearer;
-    bearerStatus_PostHooks({onSent, onListed, onFetched, onAnswered, bearer});
+    bearerStatus_PostHooks({onSent, onListed, onFetched, bearer});
 }
 
 void extStatus_Unfollow() {
