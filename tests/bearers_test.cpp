@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/stunKill.h"
+#include "otap/transfer/otapEntity.h"
 #include "pers/core/callArbiter.h"
 #include "settings/calls.h"
 #include "settings/links.h"
@@ -1619,6 +1620,17 @@ TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
         sim_RunFor(1000);
         bearer.codes.clear();
         EXPECT_TRUE(bearer.await("talk over"));
+    });
+}
+
+TEST(Bearers, AnUpdateLetsItsUserFinishWhatHeSays) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        scene.callAndTalk();
+        EXPECT_TRUE(otap_IsTalking());
+        scene.app.del(INTENT);
+        sim_RunFor(500);
+        EXPECT_FALSE(otap_IsTalking());
     });
 }
 

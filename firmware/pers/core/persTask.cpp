@@ -45,6 +45,7 @@
 #include "service/sercmd/serCmd.h"
 #include "service/testmode/console.h"
 #include "trunking/bearers/bearerSel.h"
+#include "trunking/bearers/extCall.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/trunkedMode.h"
@@ -64,8 +65,8 @@ bool isInCall() {
            (callMgr_HasCall() && callMgr_HeldPriority() != TRUNK_PRIORITY_PACKETS);
 }
 
-// At a DMR site the DSP transmits by itself.
-bool isTalking() { return cp_IsTransmitBusy() || dmrMacDsp_Transmits(); }
+// At a DMR site the DSP transmits by itself, and over an outside bearer nobody here does.
+bool isTalking() { return cp_IsTransmitBusy() || dmrMacDsp_Transmits() || extCall_IsTalking(); }
 
 constexpr void (*starts[])() = {
     cp_InitListeners,

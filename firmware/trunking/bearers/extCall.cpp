@@ -716,6 +716,7 @@ uint32_t extCall_Bearer() { return self.bearer; }
 bool extCall_IsStopped() { return self.state == EXT_CALL_STOPPED; }
 bool extCall_IsActive() { return self.state > EXT_CALL_IDLE; }
 bool extCall_IsOffered() { return self.state == EXT_CALL_OFFERED; }
+bool extCall_IsTalking() { return isTalking(self.state); }
 
 void extCall_OnBearerTransmits(bool transmits) {
     if (std::exchange(self.bearerTransmits, transmits) == transmits) return;

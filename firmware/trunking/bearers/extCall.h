@@ -57,6 +57,7 @@ uint32_t extCall_Bearer();                      // BEARER_NONE: no call
 bool extCall_IsStopped();
 bool extCall_IsActive();
 bool extCall_IsOffered();
+bool extCall_IsTalking();  // the radio's user; any task
 
 // Tells the call manager when the bearer begins or ends to send this radio's speech.
 void extCall_OnBearerTransmits(bool transmits);
