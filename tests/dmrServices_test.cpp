@@ -21,6 +21,7 @@
 #include "sim/testing/otherNumbers.h"
 #include "sim/testing/portScript.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 
@@ -126,6 +127,32 @@ TEST(DmrServices, AStatusThatNobodyGetsSaysWhy) {
                       simDmr_WantsAnswers),
          simDmr_Radio(
              SIM_DMR_DIRECT, [] { sim_RunUntil(MOST_IN_LOG * 2000); }, simDmr_WantsAnswers)});
+}
+
+TEST(DmrServices, WhatAnUnseenCallForHelpKeepsOutOfTheCallLogIsNotCalledDelivered) {
+    const auto keepsOne = [](Personality& pages) {
+        onDmrWithAlarms(pages);
+        simDmr_WantsAnswers(pages);
+        pages.set(callPort_mode, 0, 0, 0);
+    };
+    const auto calls = [] {
+        SimController port;
+        port.ask("f20", 3000);
+        port.ask("f22", 65'000);
+        port.ask("d98200201", 1500);
+        EXPECT_EQ(simPanel_Text(), "Not delivered: / its memory is / full / Clear");
+        user_Waits(5000);
+        SimApplication application;
+        const std::string text = application.sendText("dmr-unit:2002", "Hello");
+        sim_RunFor(3000);
+        EXPECT_TRUE(application.text(text).starts_with("failed")) << application.text(text);
+    };
+    const auto isCalled = [] {
+        sim_RunUntil(90'000);
+        EXPECT_EQ(SimApplication().latestText(), "");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, keepsOne),
+               simDmr_Radio(SIM_DMR_DIRECT, isCalled, keepsOne)});
 }
 
 TEST(DmrServices, AStatusForTheGroupOfAChannelWithoutOneFails) {

@@ -282,6 +282,7 @@ struct InboxState : PersMessage {
     bool callsFull;  // and statuses
     bool textsFull;
     bool takesNoMessages;
+    bool keepsCallForHelp;  // and nothing else, until the user has seen it
 };
 struct InboxStarted : PersMessage {
     static constexpr uint16_t ID = 0x2812;

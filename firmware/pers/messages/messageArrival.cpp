@@ -68,8 +68,12 @@ bool persSdm_OnArrival(const MessageArrival& message) {
     persSdm_NoticeReceived(message);
     if (!message.isText) return true;
     const InboxResult stored = persSdm_StoreInInbox(message);
-    persSdm_NoticeText(message);
-    return stored != INBOX_REFUSED || !recQueue_IsTextPoolFull() || dmrRx_ControllerTakesTexts();
+    const bool hasNoRoom =
+        stored == INBOX_BELOW_URGENT || (stored == INBOX_REFUSED && recQueue_IsTextPoolFull());
+    const bool isTaken = !hasNoRoom || dmrRx_ControllerTakesTexts();
+    // Whoever writes to this radio alone learns that it hasn't come, and sends it again.
+    if (isTaken || message.toGroup || message.toAll) persSdm_NoticeText(message);
+    return isTaken;
 }
 
 void persSdm_NoticeDelivery(bool toGroup) {

@@ -86,11 +86,13 @@ bool isFull() {
 
 // --- Notices
 
+bool keepsUrgentOne() { return block.mode == INBOX_NEWEST_ONLY && hasUrgent(); }
+
 void tellLimits() {
-    const bool keepsUrgentOne = block.mode == INBOX_NEWEST_ONLY && hasUrgent();
     pers_PostFor(NOTIFIER, InboxState{.callsFull = isFull(),
                                       .textsFull = recQueue_IsTextPoolFull(),
-                                      .takesNoMessages = !mayStoreMessages() || keepsUrgentOne});
+                                      .takesNoMessages = !mayStoreMessages() || keepsUrgentOne(),
+                                      .keepsCallForHelp = keepsUrgentOne()});
 }
 
 void tellRoom(bool hasRoom) {
@@ -323,7 +325,7 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
 }
 
 InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
-    if (block.mode == INBOX_NEWEST_ONLY && hasUrgent() && !entry.isUrgent) {
+    if (keepsUrgentOne() && !entry.isUrgent) {
         show(CALL_LOG_STORED, tag);
         return INBOX_BELOW_URGENT;
     }
@@ -341,7 +343,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
     if (wasLast && isFull()) tellRoom(false);
-    if (wasLast || (block.mode == INBOX_NEWEST_ONLY && hasUrgent())) tellLimits();
+    if (wasLast || keepsUrgentOne()) tellLimits();
     show(wasLast ? CALL_LOG_STORED_LAST : CALL_LOG_STORED, tag);
     return INBOX_DONE;
 }
