@@ -984,6 +984,31 @@ TEST(Bearers, WhoeverPressesPttInACallWhoseEndIsLostIsHeardInTheNextOne) {
     });
 }
 
+TEST(Bearers, WhoeverTalksBehindHisCallForHelpThatPttHasBegunCallsNobodyForHelp) {
+    const auto isWell = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 250;
+        bearer.groupsTalkOn = true;
+        bearer.leadIntoOthersCall("emergency call");
+        bearer.type("call 101");
+        sim_RunFor(4000);
+        app.put("emergency/v0/intent");
+        sim_RunFor(400);
+        panel_Do("talk on");  // the alarm is on its way
+        EXPECT_TRUE(bearer.await("talk"));
+        panel_Do("talk off");
+        app.del("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("answered")) << "he is back in his group's call";
+        sim_RunFor(2000);
+        bearer.type("hangup");
+        sim_RunFor(2000);
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("call to dmr-group:101"));
+    };
+    withAlarmStatus(NUMBERING_EMERGENCY_STATUS_WITH_CALL, isWell);
+}
+
 TEST(Bearers, WhoeverEndsHisCallForHelpAndSaysThatHeIsWellIsHeard) {
     for (const uint32_t pressMs : {50u, 200u, 500u}) {
         SCOPED_TRACE(pressMs);

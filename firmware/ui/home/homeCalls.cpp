@@ -318,7 +318,6 @@ bool call_StoreLastCall(const UiCallRecord& call) {
         last.number[0] = '\0';  // dialled, a group's digits alone may call a unit
     }
     last.numberLength = static_cast<uint16_t>(strlen(last.number));
-    home_ClearDialText();
     storeLastCall(last, true);
     return true;
 }
@@ -543,10 +542,14 @@ void call_OnRecord(const CallNotice&) {
         self.lastPending = false;
     }
     storeCaller(call);
-    const bool isEmergency = has(TRUNK_CALL_EXTENDED);  // nobody repeats that by PTT
-    if (!call.incoming && isShown() && !isEmergency) {
-        home_StopHoldTimer();
-        self.lastPending |= call_StoreLastCall(call);
+    // Nobody repeats that by PTT. The key itself may have begun it, behind the status of an alarm.
+    const bool isEmergency = has(TRUNK_CALL_EXTENDED) || (isOwnEmergency() && !isMessage());
+    if (!call.incoming && isShown()) {
+        if (!isEmergency) {
+            home_StopHoldTimer();
+            self.lastPending |= call_StoreLastCall(call);
+        }
+        home_ClearDialText();
     }
     home_ResetServiceLatch();
 }
