@@ -38,7 +38,11 @@ void colleague(uint32_t seed, const char* user) {
         if (kind == CALLS_FOR_HELP) {
             simPanel_Hold("emergency", 1500);
             sim_RunFor(lastsMs);
-            simPanel_Hold("emergency", 1500);
+            // It may have begun only now, behind his text: then the key is still that of its begin.
+            do {
+                simPanel_Hold("emergency", 1500);
+                sim_RunFor(1000);
+            } while (simPanel_Text().find("Hold key to end") != std::string::npos);
         }
     }
     sim_RunUntil(END_MS + CALM_MS);
