@@ -516,6 +516,32 @@ TEST(Bearers, AnEmergencyIsNotEndedByAnEarlierDialThatComesLate) {
     });
 }
 
+TEST(Bearers, ACallGoesOnThoughTheAnswerToItsDialIsLost) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        const auto serves = bearer.server.serves;
+        bearer.server.serves = [serves, dials = 0](CoapBytes datagram) mutable {
+            const std::string_view bytes(reinterpret_cast<const char*>(datagram.data()),
+                                         datagram.size());
+            if (bytes.find("dialler") == bytes.npos || dials++ == 0) serves(datagram);
+        };
+        bearer.print = [&bearer](const std::string& line) {
+            bearer.lines.push_back(line);
+            bearer.isSilent |= line == "call to dmr-group:101";
+        };
+        panel_Do("talk on");
+        EXPECT_TRUE(bearer.await("call to dmr-group:101"));
+        panel_Do("talk off");
+        sim_RunFor(100);
+        bearer.isSilent = false;
+        sim_RunFor(5000);
+        EXPECT_TRUE(extCall_IsActive());
+        scene.app.put(INTENT);
+        EXPECT_TRUE(bearer.await("talk"));
+    });
+}
+
 TEST(Bearers, WhoeverRefusesACallThatIsJustOverIsFreeAtOnce) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

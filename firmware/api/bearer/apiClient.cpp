@@ -38,8 +38,11 @@ void onNotification(const ClientResponse& response, BearerTicket ticket) {
     while (observation && observation->ticket != ticket) observation = observation->next;
     if (!observation) return;
     // Whom the bearer hasn't answered it won't tell of changes either.
-    if (observation->spec.polls || apiClient_MayAskAgain(response))
+    if (response.code == COAP_NO_RESPONSE) {
+        baseLib_TimeoutArm(observation, RETRY_MS);  // that has taken long enough
+    } else if (observation->spec.polls || apiClient_MayAskAgain(response)) {
         apiClient_RenewSoon(observation);
+    }
     observation->spec.handler(response, observation->spec.argument);
 }
 

@@ -473,6 +473,9 @@ void apiBearer_SetVoiceHook(VoiceReport hook) { self.hook = hook; }
 void api_VoiceBearerPostDial(uint32_t bearer, const CallControlRecord& record) {
     osMsg_Call<api_VoiceBearerDial>(TASK_ID_PERS, bearer, record);
 }
+void api_VoiceBearerPostFollow(uint32_t bearer, const CallControlRecord& record) {
+    osMsg_Call<api_VoiceBearerAddSession>(TASK_ID_PERS, bearer, record);
+}
 void api_VoiceBearerPostSetMembership(uint32_t bearer, uint32_t sessionId, uint32_t code,
                                       Membership membership, VoiceReport to) {
     osMsg_Call<api_VoiceBearerSetMembership>(

@@ -110,8 +110,17 @@ void onNoAnswer(TimeoutHolder*) {
 
 void onGrantUnused(TimeoutHolder*) { dispatchOwn(EXT_EVENT_GRANT_UNUSED); }
 
+void onDialUnanswered() {
+    CallControlRecord dialled = self.current;
+    dialled.sessionId = extSession_NumberOfDialled(self.bearer, dialled);
+    if (dialled.sessionId == 0) return dispatchOwn(EXT_EVENT_NOT_FOUND);
+    dialled.event = EXT_EVENT_TRYING;
+    api_VoiceBearerPostFollow(self.bearer, dialled);
+    extCall_DispatchSessionEvent(self.bearer, dialled);
+}
+
 void onAwaitTimeout(ExtJobId awaited) {
-    if (awaited == EXT_JOB_DIAL_ANSWER) dispatchOwn(EXT_EVENT_NOT_FOUND);
+    if (awaited == EXT_JOB_DIAL_ANSWER) onDialUnanswered();
     if (awaited == EXT_JOB_TALK_ANSWER) {
         withdrawTalkIntent();  // the bearer may have granted it all the same
         dispatchOwn(EXT_EVENT_TALK_DENIED);

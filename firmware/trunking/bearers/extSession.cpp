@@ -263,6 +263,18 @@ void extSession_OnGroupChosen(TrunkAddress group) {
     extQueue_Post<extSession_SelectPending>(EXT_JOB_SELECT);
 }
 
+uint32_t extSession_NumberOfDialled(uint32_t bearer, const CallControlRecord& call) {
+    for (const ExtSessionEntry& entry : self.entries) {
+        const CallControlRecord& listed = entry.record;
+        const bool isSame = listed.party.scheme == call.party.scheme &&
+                            listed.party.number == call.party.number &&
+                            listed.emergency == call.emergency;
+        if (entry.bearer == bearer && listed.originatedHere && isSame && entry.state == ENTRY_NEW)
+            return listed.sessionId;
+    }
+    return 0;
+}
+
 void extSession_SetLeft(uint32_t bearer, uint32_t sessionId) {
     ExtSessionEntry* entry = extSession_Find(bearer, sessionId);
     const bool isOwn = entry && entry->record.originatedHere;

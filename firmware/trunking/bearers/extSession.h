@@ -18,4 +18,6 @@ void extSession_OnGroupChosen(TrunkAddress group);
 // A call that the radio has begun. If it comes back, the call counts as somebody else's as soon as
 // the bearer has listed it again.
 void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool comesBack);
+// The bearer's number for a call that the radio dials, though its answer is lost; 0: it has none.
+uint32_t extSession_NumberOfDialled(uint32_t bearer, const CallControlRecord& call);
 void extSession_SetLeft(uint32_t bearer, uint32_t sessionId);  // the bearer has heard of that
