@@ -17,6 +17,7 @@
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
@@ -37,6 +38,7 @@ struct Scene {
     SimBearer bearer{}, other{"other", 50'010};
     uint16_t lastId = 0x8000;
     bool isCutOff = false, isFound = false, isTold = false, isRefused = false;
+    bool mayCallOthers = false;  // for help, since the alarm has reached nobody so far
 
     void readLines() {
         for (SimBearer* each : {&bearer, &other}) {
@@ -63,6 +65,7 @@ struct Scene {
         app.send({.method = method, .path = path, .payload = payload, .id = ++lastId});
     }
     void dial(const std::string& target, bool forHelp = false) {
+        mayCallOthers |= forHelp && emerg_IsActive() && !emerg_Bars({});
         api_Dial request = {.has_emergency = true, .emergency = forHelp};
         pbw_SetText(&request.has_target, request.target, target.c_str());
         ask(COAP_POST, "voice/v0/dialler", sim_Encoded(request));
@@ -167,8 +170,9 @@ struct Scene {
         return carriesHelp(bearer) || carriesHelp(other) || (callsHimself && isTold);
     }
     bool carriesHelp(SimBearer& one) const {
+        const bool isGroups = std::string(one.session.called.uri[0]).ends_with("-group:" + group());
         return one.sessionId != 0 && one.session.emergency && one.hearsRadio() &&
-               std::string(one.session.called.uri[0]).ends_with("-group:" + group());
+               (isGroups || mayCallOthers);
     }
 
     // The chosen bearer may have gone, or have refused all attempts before it was well.
@@ -187,7 +191,7 @@ struct Scene {
 
     void callForHelp() {
         for (auto count = chance() % 4; count > 0; count--) act();
-        isCutOff = isRefused = false;
+        isCutOff = isRefused = mayCallOthers = false;
         note(falls ? "falls" : "HELP");
         isFound = isTold = false;
         if (falls) {
