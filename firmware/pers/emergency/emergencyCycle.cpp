@@ -26,6 +26,9 @@ namespace {
 // Whoever has talked for that long before his microphone opens hears the answer first.
 constexpr uint32_t SPEECH_MS = 1000, ANSWER_MS = 3000;
 
+// Behind first words others in need come first, but nobody waits for an answer of his own.
+constexpr uint32_t FIRST_PAUSE_MS = 1000;
+
 // Behind an alarm alone, whose settings say nothing of cycles.
 constexpr uint32_t LISTEN_WITHOUT_CYCLES_MS = 60'000;
 
@@ -54,9 +57,10 @@ constinit struct {
     uint8_t user = CHANNEL_USER_NONE;  // of the carrier
     uint8_t stepUser = CHANNEL_USER_NONE;
     bool keyTalks;
-    bool hasTalkedLast;  // with a key, which has ended the cycles
-    uint64_t beganMs;    // the latest cycle; 0: none has
-    bool isUnheard;      // when he presses a key: to touch it must not cost him the microphone
+    bool hasTalkedLast;   // with a key, which has ended the cycles
+    uint64_t beganMs;     // the latest cycle; 0: none has
+    bool saysFirstWords;  // in place of a cycle
+    bool isUnheard;       // when he presses a key: to touch it must not cost him the microphone
     uint64_t pressedMs;
     uint64_t talkedToMs;  // with a key
     void (*onStart)();
@@ -123,6 +127,8 @@ void emergencyCycle_Finish() {
 void emergencyCycle_StartPause() {
     if (self.state != CYCLE_SENT) return;
     self.state = CYCLE_LISTENS;
+    if (self.saysFirstWords)
+        return osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(FIRST_PAUSE_MS));
     // Each of them has his turn before one's own next one.
     const uint32_t turns = std::max(emergencyTurn_OthersInNeed(), 1u);
     osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(listenMs() * turns, self.cycles != 0));
@@ -130,7 +136,7 @@ void emergencyCycle_StartPause() {
 
 void emergencyCycle_EndTransmit(bool counts) {
     emergencyCycle_ReleaseLink();
-    self.cycles += counts;
+    self.cycles += counts && !self.saysFirstWords;
     self.state = CYCLE_SENT;
     if (!emergency_Setting(emergency_loudBeforeListening)) return emergencyCycle_StartPause();
     pers_StartProbe(emergencyCycle_StartPause);
@@ -219,16 +225,19 @@ void emergencyCycle_BeginCycle() {
         self.state = CYCLE_LISTENS;
         return;
     }
+    const bool isFirst = self.beganMs == 0;
     self.beganMs = osClock_Milliseconds();
     if (!opensMicrophone()) return emergencyCycle_EndTransmit(true);
     tell(EMERGENCY_NOTICE_CYCLE);
-    const uint32_t transmitMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
-    if (transmitMs == 0) return emergencyCycle_EndTransmit(true);
+    const uint32_t turnMs = emergency_Setting(emergency_openMicrophoneSeconds) * 1000;
+    if (turnMs == 0) return emergencyCycle_EndTransmit(true);
+    const uint32_t firstMs = isFirst ? emergencyTurn_FirstWordsMs() : 0;
+    self.saysFirstWords = firstMs != 0 && firstMs < turnMs;
     self.state = CYCLE_ASKS;
     audioAcc_Select();
     if (self.onStart) self.onStart();
     self.user = cpReq_SendPlain(0, userOps, false, true, TX_KIND_EMERGENCY);
-    osTimer_Start(self.transmitTimer, transmitMs);
+    osTimer_Start(self.transmitTimer, self.saysFirstWords ? firstMs : turnMs);
 }
 
 }  // namespace
@@ -253,7 +262,7 @@ void emergencyCycle_Start() {
     self.state = CYCLE_STARTED;
     self.cycles = 0;
     self.beganMs = 0;
-    self.hasTalkedLast = false;
+    self.saysFirstWords = self.hasTalkedLast = false;
     // On DMR channels all see his alarm.
     self.isAmidTalk =
         !dbGet_IsDmrChannel(emergency_Record().channel) && emergencyTurn_HaveOthersTalked();
@@ -288,6 +297,7 @@ void emergencyCycle_RequestPause(bool forgetsUser) {
     self.pressedMs = osClock_Milliseconds();
     const bool isNew = self.pressedMs - self.beganMs < SPEECH_MS;
     self.isUnheard = self.beganMs == 0 || (isNew && self.state <= CYCLE_END_TONE);
+    self.saysFirstWords = false;  // the key does
     if (forgetsUser) self.user = CHANNEL_USER_NONE;
     emergencyCycle_ReleaseLink();
     osTimer_Stop(self.pauseTimer);

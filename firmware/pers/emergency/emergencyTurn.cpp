@@ -103,7 +103,7 @@ uint32_t speechYieldMs(bool isBehindTurn) {
     return FIRST_WORDS_MS + SLOT_MS * baseLib_Random(FIRST_SLOTS);
 }
 
-// Whoever has missed his turn waits until all others have had theirs.
+// Whoever has spoken, or has missed his turn, waits until all others have had theirs.
 bool isOwnTurn() {
     const uint32_t ownNumber = dbGet_OwnNumber(emergency_Record().channel);
     const auto isEarlier = [&](const Other& other) {
@@ -115,7 +115,8 @@ bool isOwnTurn() {
     const uint64_t silentMs = nowMs - self.latestMs;
     const uint64_t allHadTheirsMs = ANSWER_MS + (std::size(self.others) + 1) * TURN_MS;
     return silentMs >= allHadTheirsMs + turnMs ||
-           (silentMs >= ANSWER_MS + turnMs && silentMs < ANSWER_MS + turnMs + 2 * STEP_MS);
+           (!self.hasSpoken && silentMs >= ANSWER_MS + turnMs &&
+            silentMs < ANSWER_MS + turnMs + 2 * STEP_MS);
 }
 
 void noteOthers() { self.latestMs = std::max(self.latestMs, osClock_Milliseconds()); }
@@ -230,6 +231,14 @@ uint32_t emergencyTurn_YieldMs(uint32_t overs, bool isRepeated) {
 
 bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs) {
     return waitForSilence(timer, listenMs, LONGEST_TALK_MS);
+}
+
+// Whoever has missed another one's alarm and its answer talks over him, and neither notices. The
+// words of neighbours end at different moments, and then one is heard.
+uint32_t emergencyTurn_FirstWordsMs() {
+    constexpr uint32_t LEAST_MS = 1500, APART_MS = 500, LENGTHS = 7;
+    if (!isOnDmr() || !emergencyTurn_AreOthersInNeed()) return 0;
+    return LEAST_MS + APART_MS * (dbGet_OwnNumber(emergency_Record().channel) % LENGTHS);
 }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {

@@ -45,5 +45,8 @@ bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer);  // amid his talk
 // The same for an open microphone, for which everybody has `turnMs`.
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs);
 
+// Of several in need on a DMR channel, who may have begun together. 0: he has a whole turn at once.
+uint32_t emergencyTurn_FirstWordsMs();
+
 // Behind his last turn. True: somebody talks with him, and the timer runs until he may have ended.
 bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs);
