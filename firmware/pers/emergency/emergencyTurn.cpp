@@ -41,8 +41,8 @@ constexpr uint32_t MOST_TURNS = 3;
 
 // On DMR channels all in need know each other's numbers. Behind somebody's speech, alarm or answer
 // others have a moment to call or answer, too. Then the lowest number begins, which the next one
-// notices before its own turn.
-constexpr uint32_t ANSWER_MS = 1200, TURN_MS = 500, STEP_MS = 100;
+// notices before its own turn, even if an alarm has covered the first words.
+constexpr uint32_t ANSWER_MS = 1200, TURN_MS = 700, STEP_MS = 100;
 // A repeater that hears two at once repeats neither. Whoever answers amid an over soon ends, and
 // then the rest of it is heard.
 constexpr uint32_t COVERED_MS = 5000;
