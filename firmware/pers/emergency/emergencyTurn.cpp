@@ -42,7 +42,7 @@ constexpr uint32_t MOST_TURNS = 3;
 // On DMR channels all in need know each other's numbers. Behind somebody's speech, alarm or answer
 // others have a moment to call or answer, too. Then the lowest number begins, which the next one
 // notices before its own turn, even if an alarm has covered the first words.
-constexpr uint32_t ANSWER_MS = 1200, TURN_MS = 700, STEP_MS = 100;
+constexpr uint32_t ANSWER_MS = 1200, TURN_MS = 700, APART_MS = 200, STEP_MS = 100;
 // A repeater that hears two at once repeats neither. Whoever answers amid an over soon ends, and
 // then the rest of it is heard.
 constexpr uint32_t COVERED_MS = 5000;
@@ -109,7 +109,9 @@ bool isOwnTurn() {
     const auto isEarlier = [&](const Other& other) {
         return isInNeed(other) && other.caller < ownNumber;
     };
-    const uint64_t turnMs = TURN_MS * std::ranges::count_if(self.others, isEarlier);
+    // Two who have missed each other's alarms would else begin together again and again.
+    const uint64_t apartMs = APART_MS * (ownNumber % 3);
+    const uint64_t turnMs = TURN_MS * std::ranges::count_if(self.others, isEarlier) + apartMs;
     const uint64_t nowMs = osClock_Milliseconds();
     if (nowMs < self.latestMs) return false;
     const uint64_t silentMs = nowMs - self.latestMs;
