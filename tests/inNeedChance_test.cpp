@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <random>
 #include <span>
+#include <utility>
 
 #include "cp/task/cpEvents.h"
 #include "settings/dmrChannels.h"
@@ -20,11 +21,14 @@ constexpr unsigned MOST_IN_NEED = 4, COLLEAGUES = 2, MOST = MOST_IN_NEED + COLLE
 constexpr uint32_t FIRST_UNIT = 2001, BEGIN_MS = 8000, END_MS = 55'000;
 constexpr uint32_t STEP_MS = 40, SUPERFRAME_MS = 400;
 constexpr uint32_t SEEN_MS = 8000, HEARD_MS = 11'000, ALONE_MS = 1000;
+// Alarms that have met are repeated at moments of chance, and may meet again.
+constexpr uint32_t ALARM_MS = 1000, BURST_MS = 60, MOST_MEETINGS = 1;
 // Who has missed alarm and answer of another one in need may once talk over him.
 constexpr uint32_t OVERLAP_MS = 10'500;
 
 struct Told {  // to the others by each radio
     uint32_t talkedMs;
+    uint32_t signalledMs, metMs, meetings;  // with others' signalling, before he was seen
     // Of somebody in need:
     uint32_t pressedMs, seenMs, heardMs;  // by somebody; of the time in which nobody talks
 };
@@ -61,14 +65,27 @@ struct Person {
         Told& told = scene.people[who];
         if (told.seenMs == 0) told.seenMs = freeMs();
     }
-    void watchOwnSpeech() {
+    void noteSignalling() {
+        const uint32_t ms = fleetUser_NowMs();
+        Told& own = scene.people[self];
+        own.signalledMs = ms;
+        for (Told& other : scene.people) {
+            if (&other == &own || other.signalledMs + BURST_MS < ms) continue;
+            for (Told* one : {&own, &other}) {
+                const bool isNew = std::exchange(one->metMs, ms) + ALARM_MS < ms;
+                one->meetings += isNew && one->seenMs == 0;
+            }
+        }
+    }
+    void watchOwnSending() {
         static const Mouth air = mouth_Connected();
-        static Told* own;
-        own = &scene.people[self];
+        static Person* he;
+        he = this;
         Mouth mouth = air;
         mouth.burst = [](const AirBurst& burst) {
-            constexpr uint8_t SPEECH = 16;
-            if (burst.type == SPEECH) own->talkedMs = fleetUser_NowMs();
+            constexpr uint8_t SIGNALLING = 3, SPEECH = 16;
+            if (burst.type == SPEECH) he->scene.people[he->self].talkedMs = fleetUser_NowMs();
+            if (burst.type == SIGNALLING) he->noteSignalling();
             air.burst(burst);
         };
         mouth_Connect(mouth);
@@ -133,7 +150,7 @@ TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
                 std::seed_seq seeds{seed, self};
                 Person he{scene, self, std::mt19937(seeds)};
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
-                he.watchOwnSpeech();
+                he.watchOwnSending();
                 if (he.isInNeed()) {
                     he.callForHelp(BEGIN_MS + he.any(spreadMs));
                     if (usesKey && self == 0) {
@@ -162,7 +179,8 @@ TEST(InNeedChance, EachIsSeenSoonAndTheyTalkInTurn) {
         for (unsigned who = 0; who < scene.inNeed; who++) {
             const Told& told = scene.people[who];
             EXPECT_NE(told.seenMs, 0u) << who + 1;
-            EXPECT_LT(told.seenMs - told.pressedMs, SEEN_MS) << who + 1;
+            EXPECT_TRUE(told.meetings > MOST_MEETINGS || told.seenMs - told.pressedMs < SEEN_MS)
+                << who + 1;
             firstHeardMs = std::min(firstHeardMs, told.heardMs - told.pressedMs);
         }
         if (answered) {
