@@ -65,9 +65,8 @@ struct Person {
         Told& told = scene.people[who];
         if (told.seenMs == 0) told.seenMs = freeMs();
     }
-    void noteSignalling() {
+    static void noteSignalling(Scene& scene, Told& own) {
         const uint32_t ms = fleetUser_NowMs();
-        Told& own = scene.people[self];
         own.signalledMs = ms;
         for (Told& other : scene.people) {
             if (&other == &own || other.signalledMs + BURST_MS < ms) continue;
@@ -79,13 +78,15 @@ struct Person {
     }
     void watchOwnSending() {
         static const Mouth air = mouth_Connected();
-        static Person* he;
-        he = this;
+        static Scene* all;
+        static Told* own;
+        all = &scene;
+        own = &scene.people[self];
         Mouth mouth = air;
         mouth.burst = [](const AirBurst& burst) {
             constexpr uint8_t SIGNALLING = 3, SPEECH = 16;
-            if (burst.type == SPEECH) he->scene.people[he->self].talkedMs = fleetUser_NowMs();
-            if (burst.type == SIGNALLING) he->noteSignalling();
+            if (burst.type == SPEECH) own->talkedMs = fleetUser_NowMs();
+            if (burst.type == SIGNALLING) noteSignalling(*all, *own);
             air.burst(burst);
         };
         mouth_Connect(mouth);
