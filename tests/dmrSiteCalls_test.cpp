@@ -141,6 +141,29 @@ TEST(DmrSiteCalls, AGroupTalks) {
                "00 00 00 00 00 65 00 07 D1 9A 82 40", "2001 disconnects", "P_CLEAR"}));
 }
 
+TEST(DmrSiteCalls, WhoseCallIsClearedBehindHisWordsTalksOnInTheNextOne) {
+    for (const double clearsAt : {6.5, 6.56}) {
+        SCOPED_TRACE(clearsAt);
+        SimSite site("dmr");
+        const auto caller = [&](TrunkedRadio&) {
+            simDmr_At(4);
+            buttons_Talk(true);
+            simDmr_At(6.2);
+            buttons_Talk(false);
+            simDmr_At(clearsAt);
+            site.type("clear");
+            simDmr_At(7);
+            buttons_Talk(true);
+            EXPECT_TRUE(simDmr_WhereAt(9).ends_with("in a call, talks"));
+            buttons_Talk(false);
+            simDmr_At(10);
+            site.type("clear");
+            simDmr_At(11);
+        };
+        simDmr_Calls(site, {caller});
+    }
+}
+
 TEST(DmrSiteCalls, WhoBeginsToTalkAsHisCallIsClearedTalksInTheNextOne) {
     SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {

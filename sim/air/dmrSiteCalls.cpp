@@ -308,6 +308,8 @@ void grantOnDataChannels(const SiteDmrMessage& grant) {
 }
 
 void grant(const SiteCall& call) {
+    const bool isNew = call.grantedMs == site_Ms();  // else it only invites others to join
+    if (isNew) dmrSitePayload_Begin(call.channel);
     const bool isGroup = call.called.kind == SITE_GROUP;
     if (dmrSiteControl_Habits().acksFirst && !isGroup && !call.request.empty()) {
         acknowledge(requestOf(call), Dmr::QUEUED);

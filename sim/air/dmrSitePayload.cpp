@@ -239,6 +239,8 @@ SiteDmrMessage dmrSitePayload_Grant(const SiteCall& call, bool isLateEntry) {
     return grant;
 }
 
+void dmrSitePayload_Begin(unsigned channel) { self.channels[channel].interruptsUntilMs = 0; }
+
 void dmrSitePayload_Clear(const SiteCall& call) {
     Channel& channel = self.channels[call.channel];
     const bool isTalking = site_Ms() < channel.quietUntilMs;

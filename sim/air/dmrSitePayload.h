@@ -14,6 +14,7 @@ void dmrSitePayload_Hear(unsigned carrier, const SiteBurst& burst, bool isClear)
 // Channels are the exchange's, from 0.
 SiteTimeslot dmrSitePayload_TimeslotOf(unsigned channel);
 SiteDmrMessage dmrSitePayload_Grant(const SiteCall& call, bool isLateEntry);
+void dmrSitePayload_Begin(unsigned channel);  // a call: the talker of the last one has been stopped
 void dmrSitePayload_Clear(const SiteCall& call);
 // The control channel has moved. Its timeslot 2 goes along with its speech call: the talker is
 // stopped, and all are told. A data call ends.
