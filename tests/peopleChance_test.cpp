@@ -57,6 +57,7 @@ struct Told {          // what a terminal has said, for the others to compare
 struct Table {
     Told told[MOST];
     uint32_t fadesUntilMs;
+    uint32_t clearedMs;  // by the site: all calls
 };
 
 struct Person {
@@ -73,6 +74,7 @@ struct Person {
     // As his terminal has been told; a call may have begun before it listened.
     enum { UNKNOWN, IDLE, IS_CALLED, IN_CALL } phase = UNKNOWN;
     uint32_t shownRightMs = 0;
+    uint32_t isAloneUntilMs = 0;  // at the latest, in a call whose end he couldn't hear
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     unsigned another() { return (self + 1 + any(people - 1)) % people; }
@@ -108,6 +110,7 @@ struct Person {
     }
     void tellSite(const std::string& line) {
         note("> site " + line);
+        if (line == "clear") table.clearedMs = fleetUser_NowMs();
         site.type(line);
     }
 
@@ -289,11 +292,12 @@ constexpr Deed deeds[] = {
     {1,
      [](Person& he) {
          const uint32_t ms = he.any(2) ? he.any(1000) : he.any(5000);
-         const uint32_t clearedMs = fleetUser_NowMs() + ms + 20'000;
+         const uint32_t awayMs = fleetUser_NowMs(), clearedMs = awayMs + ms + 20'000;
          he.panel("away on");
          he.table.fadesUntilMs = std::max(he.table.fadesUntilMs, clearedMs);
          he.wait(ms);
          he.panel("away off");
+         if (he.table.clearedMs >= awayMs) he.isAloneUntilMs = fleetUser_NowMs() + 30'000;
      }},
     {1,
      [](Person& he) {
@@ -332,7 +336,8 @@ void Person::hearWhoNeedsHelp() {
     tellSite("level -70");
     heardMs = 0;
     wait(HEARD_WITHIN_MS);
-    EXPECT_TRUE(needsHelp || heardMs >= SPEECH_MS)
+    const bool mayMissHim = needsHelp || fleetUser_NowMs() < isAloneUntilMs;
+    EXPECT_TRUE(mayMissHim || heardMs >= SPEECH_MS)
         << "he hears the one in need for " << heardMs << " ms, and reads " << simPanel_Text();
     waitUntil(HANG_UP_MS);
     if (needsHelp) app.del(EMERGENCY);
