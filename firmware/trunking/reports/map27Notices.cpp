@@ -62,6 +62,7 @@ void callMgr_TermProgressA(const TermProgressA& cleared) {
     constexpr Report reports[] = {{0xA6, 0}, {0xA6, 1},  {0xA6, 4}, {0xA6, 5},
                                   {0xA6, 6}, {0x86, 11}, {0xA6, 14}};
     static_assert(std::size(reports) == TERM_CLEAR_BY_OTHER + 1);
+    self.saved.reset();  // the radio may not have come as far as the call's channel
     if (!callMgr_TermIsLinkUp()) return;
     callMgr_TermDropSavedAddress();
     if (self.hasDataCall) callMgr_ResetTerminalData();

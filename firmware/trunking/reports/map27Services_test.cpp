@@ -127,6 +127,21 @@ void receiveInCall(TerminalDataReceived received, const std::string& data) {
     callMgr_PostTerminalDataReceived(received);
 }
 
+TEST(Map27Services, ACallThatEndsBeforeTheRadioHasJoinedItIsNeverToldAsConnected) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    simSignalling_Install(SIM_DMR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        Desk desk;
+        desk.listen(200);
+        desk.told();
+        callMgr_TermPostAddressNote(UNIT_2002, 0, true);
+        callMgr_TermPostProgressA({UNIT_2002, TERM_CLEAR_BY_OTHER});
+        callMgr_TermPostSendSaved();
+        EXPECT_EQ(desk.told(), "a60007d20e");
+    }));
+}
+
 TEST(Map27Services, DataInACallGoOneAtATimeAndEndWithIt) {
     Personality pages = pages_Default();
     sim_PutIntoSystem(pages, SIM_DMR);
