@@ -208,6 +208,16 @@ TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
     }
 }
 
+TEST(Selcall, WhoTalksRightBehindItsTonesReadsThatHeIsInTheCall) {
+    sim_PlayScript({
+        ALL_TO_SELECTIVE,
+        {{{CALL_B}}, 500, {}},
+        {{{"panel talk on"}}, 3000, {"p07", CALLED, OVERHEARD}},
+        {{{[] { EXPECT_EQ(simPanel_Text(), "In call / 12346 / End"); }}}, 500, {}},
+        {{{"panel talk off"}}, 1000, {"p08"}},
+    });
+}
+
 TEST(Selcall, OfTheTalkKeyThatMayNotGoOutIsRefusedAloud) {
     Personality pages = pages_Default();
     constexpr uint16_t ACCESSORY = 1;

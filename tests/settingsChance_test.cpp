@@ -151,10 +151,6 @@ constexpr struct {
      [](User& user, unsigned to) {
          user.calls(user.home, to);
          sim_RunFor(2000);
-         // Who presses PTT before his tones are off the air reads "Calling" for as long as he
-         // talks.
-         for (int i = 0; i < 50 && sigTx_IsBusy(); i++) sim_RunFor(20);
-         sim_RunFor(300);
          user.does("talk on");
      }},
     {"writes",

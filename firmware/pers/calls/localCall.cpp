@@ -192,7 +192,7 @@ void reqCall_OnSessionFreed() {
     svc_OnShownCallSilent();
 }
 
-void reqCall_Resume() {
+void reqCall_Resume(bool awaitsAnswer) {
     if (self.state != REQ_CALL_TRANSMITS) return;
     self.state = REQ_CALL_SENT;
     CallRequestRecord& request = session().request;
@@ -200,8 +200,8 @@ void reqCall_Resume() {
     if (!opensNow && !session().callsGroup) return;
     const bool isSelcall = dbGet_KindOfChannel(request.channel) == PROFILE_KIND_SELECTIVE_CALL;
     callFlag_Set(isSelcall);
-    if (!session().callsGroup) return;
-    tell(IN_CONVERSATION);
+    if (!session().callsGroup && (awaitsAnswer || !isSelcall)) return;
+    tell(IN_CONVERSATION);  // now: a user who talks at once keeps the channel from its release
     if (isSelcall) request.callClass = CALL_CLASS_CONVERSATION;
 }
 

@@ -8,8 +8,8 @@ const CallSession* reqCall_Newest();  // that runs or waits for its turn; null: 
 void reqCall_OnSessionFreed();
 
 // From requestTx.
-void reqCall_Resume();               // it is sent
-bool reqCall_LeadsToConversation();  // else it is a status or a request to the radio alone
+void reqCall_Resume(bool awaitsAnswer);  // it is sent
+bool reqCall_LeadsToConversation();      // else it is a status or a request to the radio alone
 void reqCall_OnDone(const CallAnswer* answer);  // null: none was awaited, or a spoken one came
 void reqCall_OnCancelled();
 void reqCall_OnFailed(CallFailure reason);

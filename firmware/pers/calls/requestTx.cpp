@@ -86,7 +86,7 @@ void onOffAir() {
 
 void onSent() {
     txSeq_ReleaseChannel(onOffAir);
-    reqCall_Resume();
+    reqCall_Resume(self.wantsAnswer);
 }
 
 void transmit() {
