@@ -1531,4 +1531,5 @@ TEST_P(ScanByChance, AlwaysEndsInReceiveWithNoPlaceTaken) {
     generator.seed(seed);
     onRadio(shuffleSettings, [] { fumble(seed); });
 }
-INSTANTIATE_TEST_SUITE_P(Seeds, ScanByChance, testing::Range(1u, 7u));
+// In the last one the microphone is hung up amid a call that has interrupted the start of a scan.
+INSTANTIATE_TEST_SUITE_P(Seeds, ScanByChance, testing::Values(1u, 2u, 3u, 4u, 5u, 6u, 2220301u));

@@ -81,7 +81,7 @@ bool goesWithZone(uint16_t list) {
 bool talksOn(ParamScanListTalkOn choice) {
     return scans(self.list) && paramDb_ReadField(scanList_talkOn, self.list) == choice;
 }
-bool goesByHook() { return paramDb_ReadField(scanList_startsAtOnce, self.list) == 0; }
+bool goesByHook(uint16_t list) { return paramDb_ReadField(scanList_startsAtOnce, list) == 0; }
 
 // --- What others hear
 
@@ -532,11 +532,15 @@ void persScan_StoreActiveFlag(bool active) {
 void persScan_AnnounceReset() { pers_PostFor(REQUESTER_UI, ScanReset{.entry = NONE}); }
 
 void persScan_OnHook(bool on) {
-    if (self.active && goesByHook()) tellCp(on ? CP_MSG_SCAN_RELEASE : CP_MSG_SCAN_HOLD);
+    // One that begins has been told of the hook as it was then.
+    const bool begins = !self.active && self.pendingSlot != ACT_NO_SLOT;
+    const uint16_t list = begins ? self.pendingList : self.list;
+    if (!(self.active || begins) || persScan_IsListHeld(list) || !goesByHook(list)) return;
+    osMsg_SendEvent(TASK_ID_CP, on ? CP_MSG_SCAN_RELEASE : CP_MSG_SCAN_HOLD);
 }
 
 void persScan_OnTalkOver() {
-    if (!self.active || !self.stopped || !scans(self.list) || goesByHook()) return;
+    if (!self.active || !self.stopped || !scans(self.list) || goesByHook(self.list)) return;
     if (paramDb_ReadField(scanList_holdsAfterTalk, self.list)) self.stopPending = true;
 }
 
