@@ -1262,6 +1262,25 @@ TEST(Position, ThoseWhoWaitForACallReportOneAfterTheOther) {
     sim_Fleet(radios);
 }
 
+// The report waits a moment until it is known whether anybody talks there.
+TEST(Position, ChannelsAreChosenOneAfterTheOtherWhereOneIsDueOnDmr) {
+    const auto reports = [](Personality& pages) {
+        allowLocations(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    };
+    const auto chooses = [] {
+        SimController port;
+        for (uint32_t turn = 1; turn < 15; turn++) {
+            sim_RunUntil(turn * 10'000 + 680);
+            port.send("g020002");
+            sim_RunFor(turn * 10);
+            port.send("g020001");
+        }
+        EXPECT_TRUE(simPanel_WaitFor("DMR direct"));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses, reports)});
+}
+
 // One to a unit that speech covers comes again behind the call, and holds no channel until then.
 // Nor does a scan stay where strangers talk.
 TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {

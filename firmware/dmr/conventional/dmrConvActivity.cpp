@@ -199,6 +199,9 @@ void dmrConv_WhenChannelReady(void (*go)(bool ready)) {
     listenerList_Add(self.waiters, go);
     baseLib_TimeoutArm(&self.readyWait, READY_WAIT_MS);
 }
+bool dmrConv_StopAwaitingChannel(void (*go)(bool ready)) {
+    return listenerList_Remove(self.waiters, go);
+}
 
 void dmrConv_OnSignalFound() {
     noteReport();

@@ -30,6 +30,7 @@ void dmrConv_AddActivityListener(void (*changed)());
 
 // At once if the activity is known, else as soon as it is, or after a second.
 void dmrConv_WhenChannelReady(void (*go)(bool ready));
+bool dmrConv_StopAwaitingChannel(void (*go)(bool ready));  // false: it didn't wait
 
 // From the MAC.
 void dmrConv_OnSignalFound();

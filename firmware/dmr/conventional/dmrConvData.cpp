@@ -333,7 +333,7 @@ void dmrConv_DataStart() {
 void dmrConv_DataAbort() {
     baseLib_TimeoutCancel(&self.turn);
     self.isAborted = true;
-    if (self.awaitsTurn) {
+    if (self.awaitsTurn || dmrConv_StopAwaitingChannel(onChannelReady)) {
         onChannelReady(false);
     } else if (self.busy) {
         dmrConv_MakeWay();
