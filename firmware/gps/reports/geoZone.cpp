@@ -288,8 +288,7 @@ GeoZoneSavedState::Angle angleOf(const GeoPosPart& part) {
     return {part.degrees, part.minutes, part.fraction, 0, part.hemisphere};
 }
 
-void save(void (*done)()) {
-    self.stopping = true;
+void store() {
     GeoZoneSavedState& saved = self.saved;
     std::ranges::copy(self.savedZones, saved.zones);
     saved.zoneCount = static_cast<uint16_t>(self.savedZones.size());
@@ -301,6 +300,11 @@ void save(void (*done)()) {
     }
     if (zoneMap_Get()) saved.logCount = count;
     persStore_SaveItem(PERS_ITEM_POSITION_REPORTS, &saved, sizeof saved);
+}
+
+void save(void (*done)()) {
+    self.stopping = true;
+    store();
     done();
 }
 
@@ -468,6 +472,7 @@ void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside) {
     for (GeoZoneLogEntry& entry : self.run.log) entry.isConfirmed |= entry.zone == zone;
     self.savedZones.count -= std::ranges::remove(self.savedZones, zone).size();
     if (isInside && !self.savedZones.add(zone)) sysErr_Record(ERROR_TOO_MANY_ZONES, zone);
+    store();  // a power cut may come, and then the zone of the last switch-off would count
 }
 
 void geoZone_OnSelectionApplied(const GeoSelection& selection) {

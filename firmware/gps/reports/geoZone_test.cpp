@@ -136,6 +136,23 @@ TEST(GeoZone, RemembersItsZonesOverSwitchingOff) {
     }));
 }
 
+TEST(GeoZone, OfTheLastSwitchOffDoesNotCountBehindAPowerCut) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CHANNEL, 2}});
+    map.add(GeoZone::CIRCLE, {{3, 3}}, {{CHANNEL, 3}});
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        EXPECT_EQ(driveTo(1, 1), "on 2");
+        osMsg_Call<powerDown_Start>(TASK_ID_PERS, POWER_DOWN_TO_STANDBY);
+        sim_RunFor(100);
+    }));
+    ASSERT_TRUE(sim_WithSameRadio([] { EXPECT_EQ(driveTo(3, 3), "on 3"); }));
+    gnssChip_SetSky(GNSS_NO_FIX);
+    ASSERT_TRUE(sim_WithSameRadio([] {
+        sim_RunFor(4000);
+        EXPECT_EQ(radioSvc_QueryProviderValue16(), 3);
+    }));
+}
+
 // The third start has neither a position nor a zone to begin with.
 TEST(GeoZone, ThatWasLeftDoesNotCountAtTheNextStart) {
     Map map;
