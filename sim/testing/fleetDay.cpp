@@ -35,8 +35,10 @@ constexpr uint32_t START_MS = 2000;
 constexpr uint32_t VISIT_MS = 120'000;  // the longest one of a technician
 
 // The calm part of a shift, from its beginning.
-constexpr uint32_t EXAMINED_MS = 80'000, TURNS_MS = 100'000, TURN_MS = 19'000;
-constexpr uint32_t GROUP_MS = TURNS_MS + FLEET_RADIOS * TURN_MS, HELP_MS = GROUP_MS + 15'000;
+constexpr uint32_t EXAMINED_MS = 80'000, TURNS_MS = 100'000, TURN_MS = 21'500;
+constexpr uint32_t GROUP_MS = TURNS_MS + FLEET_RADIOS * TURN_MS, CUT_MS = GROUP_MS + 12'000;
+constexpr uint32_t CONVERSATION_MS = CUT_MS + 15'000, OVER_MS = 4000;
+constexpr uint32_t HELP_MS = CONVERSATION_MS + FLEET_RADIOS * OVER_MS + 5000;
 constexpr uint32_t CALM_MS = HELP_MS + 30'000;
 
 // Of one radio, through all its starts.
@@ -44,6 +46,7 @@ struct Record {
     uint32_t starts;
     uint32_t examinations, calls;
     bool hasFailed;
+    char keeps[200];  // over a power cut
     struct {
         uint32_t dueMs;
         char command[64];
@@ -116,21 +119,27 @@ std::string textOf(unsigned unit, uint32_t turnMs) {
     return std::to_string(unit) + " at " + std::to_string(turnMs / 1000);
 }
 
+// Somebody's position may be under way just then.
+void awaitCall(FleetUser& user, const std::string& state, uint32_t mostMs) {
+    while (fleetUser_NowMs() < mostMs && !user.inspector.session().starts_with(state))
+        user.waitUntil(fleetUser_NowMs() + 300);
+}
+
 void callNext(FleetUser& user, uint32_t turnMs) {
     SimApplication& app = user.inspector;
     const std::string next = fleetUser_AddressOf(self.unit % FLEET_RADIOS + 1);
-    const bool rings = fleetUser_Place() <= AT_MPT_SITE;
     expect("the answer to dialling", app.dial(next.c_str()), "2.01");
-    user.waitUntil(turnMs + (rings ? 5000 : 300));
+    user.waitUntil(turnMs + 300);
+    if (fleetUser_Place() <= AT_MPT_SITE) awaitCall(user, "200 out", turnMs + 8500);
     panel_Do("talk on");
-    user.waitUntil(turnMs + 8000);
+    user.waitUntil(turnMs + 11'000);
     expect("its call", app.session(), "200 out");
     panel_Do("talk off");
-    user.waitUntil(turnMs + 9000);
-    app.hangUp();
     user.waitUntil(turnMs + 12'000);
+    app.hangUp();
+    user.waitUntil(turnMs + 14'500);
     expect("the answer to its text", app.sendText(next.c_str(), textOf(self.unit, turnMs)), "2.01");
-    user.waitUntil(turnMs + 15'000);
+    user.waitUntil(turnMs + 17'500);
     expect("the answer to its status", app.sendStatus(next.c_str(), self.unit), "2.01");
     self.record->calls++;
 }
@@ -139,9 +148,9 @@ void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
     SimApplication& app = user.inspector;
     const std::string parties =
         fleetUser_AddressOf(caller) + " > " + fleetUser_AddressOf(self.unit);
-    user.waitUntil(turnMs + 3000);
+    awaitCall(user, "180 in", turnMs + 8000);
     app.answer();
-    user.waitUntil(turnMs + 7500);
+    user.waitUntil(turnMs + 10'500);
     expect("the call to it", app.session(), "200 in " + parties);
     expect("the talker", app.talker(), "remote");
     expect("what it plays", audioPage_Text(), "speaker open");
@@ -152,6 +161,44 @@ void beCalled(FleetUser& user, unsigned caller, uint32_t turnMs) {
     user.waitUntil(turnMs + TURN_MS - 100);
     expect("the text to it", app.latestText(), "received '" + textOf(caller, turnMs));
     expect("the status to it", app.latestStatus(), "received " + std::to_string(caller));
+}
+
+// --- A power cut, over which one of them keeps what its user has chosen and not read yet
+
+void losePower(FleetUser& user) {
+    snprintf(self.record->keeps, sizeof self.record->keeps, "%s", user.lookAtNews().c_str());
+    note("has " + std::string(self.record->keeps));
+    panel_Do("cut");
+    sim_RunFor(START_MS);
+}
+
+void compareWithBefore(FleetUser& user) {
+    if (self.record->keeps[0] == 0) return;
+    expect("after a power cut it", user.lookAtNews(), self.record->keeps);
+    self.record->keeps[0] = 0;
+}
+
+// --- A conversation of their group: each talks, and all others hear him
+
+bool hearsSomebody() { return audioPage_Text().find("speaker open") != std::string::npos; }
+
+void converse(FleetUser& user, uint32_t startMs) {
+    for (unsigned talker = 1; talker <= FLEET_RADIOS; talker++, startMs += OVER_MS) {
+        if (fleetUser_NowMs() > startMs) continue;
+        user.waitUntil(startMs);
+        if (talker == self.unit) panel_Do("key talk down");
+        user.waitUntil(startMs + OVER_MS / 2);
+        while (talker != self.unit && !hearsSomebody()) {
+            if (fleetUser_NowMs() > startMs + OVER_MS * 5 / 8) {
+                complain("unit " + std::to_string(talker) + " talks and isn't heard; it shows " +
+                         simPanel_Text());
+                break;
+            }
+            user.waitUntil(fleetUser_NowMs() + 100);
+        }
+        user.waitUntil(startMs + OVER_MS * 3 / 4);
+        panel_Do("key talk up");
+    }
 }
 
 // --- A call for help by one of them, which all others hear
@@ -215,11 +262,17 @@ void work(FleetUser& user, uint32_t shift) {
     if (fleetUser_NowMs() < calmMs) user.playUntil(calmMs, place);
     if (fleetUser_NowMs() < calmMs + EXAMINED_MS) {
         user.calmDownUntil(calmMs + EXAMINED_MS);
+        while (fleetHealth_Transmits() && fleetUser_NowMs() < calmMs + EXAMINED_MS + 3000)
+            user.waitUntil(fleetUser_NowMs() + 200);  // its place, by the clock
         note("is examined");
         complain(fleetHealth_Examine());
         self.record->examinations++;
     }
-    if (fleetUser_NowMs() < calmMs + TURNS_MS) user.goTo(place == ON_ANALOG ? AT_REPEATER : place);
+    if (fleetUser_NowMs() < calmMs + TURNS_MS) {
+        user.goTo(place == ON_ANALOG ? AT_REPEATER : place);
+        user.waitUntil(calmMs + TURNS_MS - 12'000 + self.unit * 2000);
+        user.beReachable();
+    }
     for (unsigned caller = 1; caller <= FLEET_RADIOS; caller++) {
         const uint32_t turnMs = calmMs + TURNS_MS + (caller - 1) * TURN_MS;
         if (fleetUser_NowMs() > turnMs) continue;
@@ -230,6 +283,15 @@ void work(FleetUser& user, uint32_t shift) {
     if (fleetUser_NowMs() <= calmMs + GROUP_MS) {
         user.waitUntil(calmMs + GROUP_MS);
         user.chooseGroup();
+        user.waitUntil(calmMs + CUT_MS);
+        if ((self.day.seed + shift) % FLEET_RADIOS == self.unit % FLEET_RADIOS) losePower(user);
+    }
+    if (fleetUser_NowMs() <= calmMs + CONVERSATION_MS) {
+        user.waitUntil(calmMs + CONVERSATION_MS - 5000);
+        compareWithBefore(user);
+        converse(user, calmMs + CONVERSATION_MS);
+    }
+    if (fleetUser_NowMs() <= calmMs + HELP_MS) {
         user.waitUntil(calmMs + HELP_MS);
         const unsigned inNeed = (self.day.seed + shift) % FLEET_RADIOS + 1;
         if (inNeed == self.unit) callForHelp(user, calmMs + HELP_MS);

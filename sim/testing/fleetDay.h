@@ -2,8 +2,9 @@
 // happen to them (fleetUser.h) at moments that a seed chooses.
 //
 // The day has shifts of a quarter of an hour, each with a channel or a system where most radios
-// meet. Its last four minutes are calm: then every radio is examined (fleetHealth.h), calls the
-// next one, writes to it and sends it a status, and all hear one of them call for help.
+// meet. Its last five minutes are calm: then every radio is examined (fleetHealth.h), calls the
+// next one, writes to it and sends it a status, one of them loses its power, they talk in their
+// group, and all hear one call for help.
 #pragma once
 #include <cstdint>
 

@@ -22,6 +22,10 @@ constexpr struct {
     const char* error;  // how it begins
     const char* by;
 } explained[] = {
+    {"52(", "a site that announces what makes no sense"},
+    {"81(", "a site whose messages have fields that nobody knows"},
+    {"88(", "a site that sends messages of unknown kinds"},
+    {"153(", "a site that offers a call which nobody has asked for"},
     {"161(", "an application whose words aren't UTF-8"},
     {"168(0x11,", "interrupts at random moments, which slow all down that goes before BUSY_BEE"},
     {"170(", "a radio that goes back to its former settings, and starts without any on the way"},
@@ -104,20 +108,20 @@ bool isInService() {
     return sysman_GetModeHandlerIndex() == PERS_MODE_NORMAL;
 }
 
-bool transmits() {
+}  // namespace
+
+bool fleetHealth_Transmits() {
     const uint32_t hz = rfBlock_OnAir().transmitHz;
     const AirMessage* carrier = hz != 0 ? air_ReceptionAt(hz, 0).carrier : nullptr;
     return rfBlock_OnAir().keyed || (carrier != nullptr && carrier->sender == air_Sender());
 }
-
-}  // namespace
 
 void fleetHealth_NoteHeap() { self.atStart = holders(); }
 
 std::string fleetHealth_Examine() {
     std::string complaint;
     if (!isInService()) complaint += "\n    it is not in service";
-    if (transmits()) complaint += "\n    it transmits";
+    if (fleetHealth_Transmits()) complaint += "\n    it transmits";
     if (const ServiceKind service = pers_CurrentServiceKind(); service != SERVICE_NONE)
         complaint += "\n    it still has service " + std::to_string(service);
     complaint += heap() + errors();

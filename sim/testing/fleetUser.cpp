@@ -14,7 +14,9 @@
 #include "settings/dmrChannels.h"
 #include "settings/ports.h"
 #include "settings/position.h"
+#include "settings/profiles.h"
 #include "settings/radio.h"
+#include "settings/trunkOptions.h"
 #include "sim/air/inStep.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"
@@ -303,7 +305,22 @@ void endAlarm(FleetUser& user) { user.note("  " + applicationOf(user).del(EMERGE
 void changeChannel(FleetUser& user) {
     if (isTrunked()) return terminalOf(user).dial("*62*" + numberBetween(user, 1, 3));
     command(user, oneOf(user, {"g010001", "g010005", "g010005", "g010011", "g020001", "g020002",
-                               "g030011", "g040001", "g040002"}));
+                               "g030011", "g040001", "g040002", "g040011"}));
+}
+
+void chooseAnyGroup(FleetUser& user) {
+    const std::string group = numberBetween(user, 101, 103);
+    if (!isTrunked()) return command(user, "d8" + group);
+    choose(user, {"Groups",
+                  "Group " + (fleetUser_Place() == AT_MPT_SITE ? "60" + group.substr(1) : group)});
+}
+
+// What a site keeps for him, or the radio: whom to lead calls to, whether he may be called.
+void dialAWish(FleetUser& user) {
+    if (!isTrunked()) return;
+    const std::string wish =
+        oneOf(user, {"*41*", "*413*", "*49#", "*48#", "*23*1#", "*53#", "*461#", "*462#"});
+    terminalOf(user).dial(wish.ends_with('#') ? wish : wish + numberOf(anyUnit(user)));
 }
 
 void meetOthers(FleetUser& user) { user.goTo(user.meetsAt); }
@@ -346,8 +363,27 @@ void applicationGoes(FleetUser& user) { user.application.reset(); }
 
 void terminalAsks(FleetUser& user) {
     if (!isTrunked()) {
-        return command(user, oneOf(user, {"q", "qa", "q70", "f052", "f81", "f80", "f071", "f079",
-                                          "d1123", "f51", "f50", "f054"}));
+        return command(user, oneOf(user, {"q",
+                                          "qa",
+                                          "q70",
+                                          "f052",
+                                          "f81",
+                                          "f80",
+                                          "f071",
+                                          "f079",
+                                          "d1123",
+                                          "f51",
+                                          "f50",
+                                          "f054",
+                                          "f20",
+                                          "f21",
+                                          "f22",
+                                          "s0500002002Hello",
+                                          "a0520400002003Hello",
+                                          "d8101",
+                                          "d98200201",
+                                          "q01",
+                                          "c"}));
     }
     const std::string party = fleetUser_Place() == AT_MPT_SITE ? "0100C900" : "0007D200";
     const std::string messages[] = {"B003",
@@ -412,6 +448,12 @@ void leaveBearers(FleetUser& user) {
 
 // --- What befalls it
 
+// Behind a hill, or into a garage.
+void loseSight(FleetUser& user) {
+    const uint32_t longest = oneIn(user, 5) ? 90'000 : 8000;
+    keep(user, "away on", between(user, 200, longest), "away off");
+}
+
 void drive(FleetUser& user) {
     if (oneIn(user, 4)) return panel(user, "gnss " + oneOf(user, {"none", "silent"}));
     const double latitude = 47.6 + 0.1 * between(user, 0, std::size(zones) - 1);
@@ -469,6 +511,8 @@ void changeSites(FleetUser& user) {
 void changeManners(FleetUser& user) {
     const auto site = static_cast<FleetPlace>(user.chance() % AT_REPEATER);
     if (oneIn(user, 4)) return typeAtSite(user, site, "forget");
+    if (oneIn(user, 4)) return typeAtSite(user, site, "move " + oneOf(user, {"5", "9", "40"}));
+    if (oneIn(user, 4)) return typeAtSite(user, site, "random " + oneOf(user, {"0", "3", "20"}));
     if (site == AT_DMR_SITE && oneIn(user, 2)) {
         const std::string habit = dmrHabits[user.chance() % std::size(dmrHabits)];
         return typeAtSite(user, site, "habit " + habit + (oneIn(user, 2) ? " on" : " off"));
@@ -564,6 +608,8 @@ constexpr Happening happenings[] = {
     {"changes the channel", 15, changeChannel, true},
     {"meets the others", 70, meetOthers, true},
     {"wanders", 4, wander, true},
+    {"chooses a group", 10, chooseAnyGroup, true},
+    {"dials a wish", 10, dialAWish, true},
     {"an application calls", 30, applicationCalls},
     {"an application writes", 50, applicationWrites},
     {"an application talks", 20, applicationTalks},
@@ -576,6 +622,7 @@ constexpr Happening happenings[] = {
     {"the headset moves", 30, moveHeadset},
     {"another bearer acts", 20, changeBearer},
     {"drives", 15, drive},
+    {"is out of reach", 25, loseSight},
     {"the dispatcher acts", 30, dispatch},
     {"the air fades", 30, fade},
     {"a neighbour comes or goes", 10, changeSites},
@@ -602,6 +649,20 @@ void doMeanwhile(FleetUser& user) {
     if (happening.needsHands) return;
     user.note("  meanwhile " + std::string(happening.name));
     happening.happen(user);
+}
+
+// Vehicles whose dispatcher sees them on a map.
+void reportPlaces(Personality& pages) {
+    pages.set(reportTriggers_everySeconds, 0, 0, 45);
+    pages.set(reportTriggers_jitter, 0, 0, 1);
+    pages.set(reportTriggers_switchOff, 0, 0, 1);
+    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        pages.set(dataOptions_reportPrefix, system, 0, system == SIM_MPT);
+        pages.set(dataOptions_reportUnit, system, 0, system == SIM_MPT ? 199 : 2000);
+        pages.set(dataOptions_alarmOn, system, 0, 1);
+    }
 }
 
 }  // namespace
@@ -657,6 +718,7 @@ void FleetUser::calmDownUntil(uint32_t ms) {
             typeAtSite(*this, site, "errors 0");
             if (site > AT_MPT_SITE) continue;
             typeAtSite(*this, site, "answer accept");
+            typeAtSite(*this, site, "random 0");
             world.neighbours[site].type("level -140");
             if (site != AT_DMR_SITE || unit != 1) continue;
             for (const std::string habit : dmrHabits)
@@ -666,7 +728,6 @@ void FleetUser::calmDownUntil(uint32_t ms) {
         leaveBearers(*this);
         inspector.del(EMERGENCY);
         watchOver(*this, false);
-        inspector.hangUp();
         if (!isTrunked()) command(*this, "f50");  // the speaker may sound again
         goHome(*this);
     }
@@ -690,9 +751,27 @@ void FleetUser::goTo(FleetPlace place) {
                                      place <= AT_MPT_SITE ? uint32_t{place} : channel, true);
 }
 
+void FleetUser::beReachable() {
+    if (isTrunked()) terminalOf(*this).dial("#41#");
+}
+
 void FleetUser::chooseGroup() {
-    if (isTrunked())
-        choose(*this, {"Groups", fleetUser_Place() == AT_MPT_SITE ? "Group 6000" : "Group 101"});
+    if (!isTrunked()) return command(*this, "d8101");
+    choose(*this, {"Groups", fleetUser_Place() == AT_MPT_SITE ? "Group 6000" : "Group 101"});
+}
+
+std::string FleetUser::lookAtNews() {
+    goHome(*this);
+    for (int i = 0; i < 8 && simPanel_Text().find("Clear") != std::string::npos; i++) {
+        press(*this, "left");
+        goHome(*this);
+    }
+    const std::string home = simPanel_Text();
+    press(*this, "f4");
+    waitUntil(fleetUser_NowMs() + 500);
+    const std::string news = simPanel_Text();
+    goHome(*this);
+    return home + "; " + news;
 }
 
 void fleetUser_Program(Personality& pages, unsigned unit) {
@@ -712,6 +791,8 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
         pages.set(manDown_machines, record, 0, MAN_DOWN_MACHINES_TILT_AND_INACTIVITY);
         pages.set(manDown_inactiveSeconds, record, 0, 30);
     }
+    if (unit == 2 || unit == 3) reportPlaces(pages);
+    simDmr_WantsAnswers(pages);  // who tells his place just then misses one
     constexpr uint32_t DEGREE = 600'000;
     for (uint32_t zone = 0; zone < std::size(zones); zone++) {
         pages.set(zonePoint_latitude, zone, 0, (476 + zone) * DEGREE / 10);

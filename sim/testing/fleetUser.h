@@ -31,7 +31,9 @@ struct FleetUser {
     void playUntil(uint32_t ms, FleetPlace meetingPlace);
     void calmDownUntil(uint32_t ms);  // lets go of everything, and ends what he has begun
     void goTo(FleetPlace place);
-    void chooseGroup();  // the first one, as all do
+    void beReachable();        // ends diversions at the site
+    void chooseGroup();        // the first one, as all do
+    std::string lookAtNews();  // the display at home, and the newest item of the call log
 
     const FleetWorld& world;
     unsigned unit;
