@@ -89,7 +89,8 @@ struct Scene {
         if (chance() % 2) return;
         note("is called");
         bearer.type(groupCall);
-        comesIn(HEARD_MS);
+        // The radio's question about the call goes out for the third time after up to 4.5 s.
+        comesIn(bearer.lossPercent == 0 ? HEARD_MS : 2 * HEARD_MS);
     }
 
     // Whoever talks as soon as the other one answers is heard at once.
