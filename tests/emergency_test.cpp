@@ -356,6 +356,33 @@ TEST(Emergency, LeavesTimeForAnAnswerBehindTwoSelectiveCallsBehindARepeater) {
     });
 }
 
+// Its carrier hides whether they talk or have fallen silent, and his speech tells them of him.
+TEST(Emergency, SoonOpensItsMicrophoneAmidAConversationBehindARepeater) {
+    constexpr uint32_t SPEECH_MS = 3000;  // no call takes as long
+    constexpr struct {
+        uint16_t channel;
+        uint32_t opensWithinMs;
+    } rows[] = {{2, 2000}, {5, 11'000}, {11, 9000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.channel);
+        const auto withRepeater = [&](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, row.channel);
+            pages.set(channel_transmitHz, row.channel, 0, 431'700'000);
+        };
+        onRadio(withRepeater, [&] {
+            scene_Carrier(SceneChannel{row.channel});
+            sim_RunFor(1000);
+            ask(EMERGENCY_TOGGLE);
+            uint32_t ms = 0, talksMs = 0;
+            for (; ms < 30'000 && talksMs < SPEECH_MS; ms += 50) {
+                sim_RunFor(40);
+                talksMs = rfBlock_OnAir().keyed ? talksMs + 50 : 0;
+            }
+            EXPECT_LT(ms - SPEECH_MS, row.opensWithinMs);
+        });
+    }
+}
+
 // Nobody has heard the call over which somebody else has begun to talk.
 TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
     onRadio(nullptr, [] {

@@ -50,7 +50,7 @@ constexpr uint32_t LONGEST_OVER_MS = 20'000;
 // longer than most repeaters stay, calls again at any moment of it.
 constexpr uint32_t TAIL_MS = 1200, AGAIN_SPREAD_MS = 800;
 // Tones take two seconds, and would cover most of an answer. Two calls in a row make colleagues
-// fall silent, who then have time to answer.
+// fall silent, who then have time to answer. If they talk on, his speech has to tell of him.
 constexpr uint32_t ANSWER_MS = 3200;
 
 // Whoever calls for help wants to be noticed at once, and from then on to talk with those who have
@@ -99,15 +99,15 @@ bool isRepeatedWithTones() {
 }
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
 bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
-bool hasCallsLeft() {
-    if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
-    return isInHaste() && (isRepeated() || !emergencyTurn_DoOthersTalk());
-}
-
 bool isSpeechNext() {
     return !emergencyTurn_AreOthersInNeed() &&
            emergency_Setting(emergency_cycles) != EMERGENCY_CYCLES_NONE &&
            emergency_Setting(emergency_openMicrophoneSeconds) != 0;
+}
+bool hasCallsLeft() {
+    if (!isCounted() || self.calls < emergency_Setting(emergency_callCount)) return true;
+    const bool outlastsThem = isRepeated() && !isSpeechNext();
+    return isInHaste() && (outlastsThem || !emergencyTurn_DoOthersTalk());
 }
 
 bool hasTimeForOthers() {
@@ -140,6 +140,11 @@ void look() {
     if (isOnDmr() && !self.isAnswered) self.isCovered |= emergencyTurn_DoOthersTalk();
     self.wasHeard |= !self.isCovered && !self.isLost;
     self.isUnsure &= !self.isCovered;
+}
+
+void callSoonAgain() {
+    self.isCovered = true;
+    self.wasHeard = false;
 }
 
 // The teardown is told first, since the emergency may start the next one in its own step.
@@ -283,8 +288,7 @@ void emergRepeat_OnTimerMessage() {
         self.state = ER_WAITING;
         const bool hasTones = isRepeatedWithTones();
         if (self.isUnsure && hasTones && self.calls % 2 != 0 && self.calls < MOST_IN_HASTE) {
-            self.isCovered = true;
-            self.wasHeard = false;
+            callSoonAgain();
             return emergRepeat_SendOne();
         }
         const uint32_t tailMs = hasTones ? ANSWER_MS : TAIL_MS;
@@ -295,9 +299,10 @@ void emergRepeat_OnTimerMessage() {
     if (self.state != ER_WAITING) return;
     if (std::exchange(self.isUnsure, false)) {
         self.waitMs = 0;
+        callSoonAgain();
         if (isRepeated() && dataMode_IsOn()) {
-            self.isCovered = true;
-            self.wasHeard = false;
+            if (isRepeatedWithTones() && isCounted() && isSpeechNext())
+                return emergRepeat_End(false);
             return osTimer_Start(self.timer, 1 + baseLib_Random(AGAIN_SPREAD_MS));
         }
         self.calls--;  // it may not have been heard
@@ -325,10 +330,7 @@ void emergRepeat_OnChannelBusy() {
 // In a lively conversation the pauses are short.
 void emergRepeat_OnChannelFree() {
     const bool waits = self.state == ER_WAITING || self.state == ER_LOOKS;
-    if (std::exchange(self.wasUnsure, false) && emergencyTurn_AreOthersInNeed()) {
-        self.isCovered = true;
-        self.wasHeard = false;
-    }
+    if (std::exchange(self.wasUnsure, false) && emergencyTurn_AreOthersInNeed()) callSoonAgain();
     const bool starts = self.state == ER_STARTS && hasTimeForOthers();
     if (!starts && !(waits && isInHaste())) return;
     if (waits) self.state = ER_WAITING;

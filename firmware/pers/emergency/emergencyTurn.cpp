@@ -28,6 +28,7 @@ constexpr uint32_t IN_NEED_MS = 60'000;
 // else by chance. Before his first words he looks whether others talk.
 // A repeater's carrier has given others that time already.
 constexpr uint32_t YIELD_MS = 200, SLOT_MS = 50, CHANCE_MS = 2000;
+constexpr uint32_t REPEATED_SLOT_MS = 100;  // the repeater has to notice him first
 // Colleagues who converse answer each other within half a second. So there are few moments until
 // somebody else is known to be in need. Each radio has them in turn, one behind each over. Two with
 // neighbouring numbers never share one.
@@ -90,9 +91,11 @@ uint32_t ownAnalogNumber() {
 
 uint32_t yieldMs(uint32_t slots, uint32_t slotsOn) {
     const uint32_t number = ownAnalogNumber();
-    const uint32_t atLeastMs = emergencyTurn_IsBehindRepeater() ? 0 : YIELD_MS;
-    if (number == 0) return atLeastMs + SLOT_MS * baseLib_Random(slots);
-    return atLeastMs + SLOT_MS * ((number + number / SLOTS + slotsOn) % slots);
+    const bool isRepeated = emergencyTurn_IsBehindRepeater();
+    const uint32_t atLeastMs = isRepeated ? 0 : YIELD_MS;
+    const uint32_t slotMs = isRepeated ? REPEATED_SLOT_MS : SLOT_MS;
+    if (number == 0) return atLeastMs + slotMs * baseLib_Random(slots);
+    return atLeastMs + slotMs * ((number + number / SLOTS + slotsOn) % slots);
 }
 // An open microphone covers more than a call does, so two who wait for its end begin further apart.
 uint32_t speechYieldMs(bool isBehindTurn) {
@@ -260,12 +263,16 @@ bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {
         return sinceMs < self.yieldMs &&
                waitOnce(timer, self.yieldMs - static_cast<uint32_t>(sinceMs), mostMs);
     }
-    self.hasSpoken &= waitedMs() < turnMs;  // others have, too, by then
+    // A repeater's carrier hides the pauses of colleagues, who fall silent once they hear him.
+    const bool isRepeated = emergencyTurn_IsBehindRepeater();
+    if (others == 0 && !self.hasSpoken && isRepeated) return false;
+    if (!isRepeated) self.hasSpoken &= waitedMs() < turnMs;  // others have, too, by then
     self.yieldMs = speechYieldMs(sinceMs + TURN_MARGIN_MS >= turnMs);
     // Where pauses show, several who wait for the end of the same over would begin together once it
     // is too long. So each counts from when he began to wait, unless it was too long by then.
-    const uint32_t longestMs = turnMs + TURN_MARGIN_MS;
-    const bool waitsForEnd = !emergencyTurn_IsBehindRepeater() && sinceMs < waitedMs() + longestMs;
+    // A repeater's carrier may stay for longer, and then each has his own moment, too.
+    const uint32_t longestMs = turnMs + TURN_MARGIN_MS + (isRepeated ? self.yieldMs : 0);
+    const bool waitsForEnd = !isRepeated && sinceMs < waitedMs() + longestMs;
     const uint64_t heldUpMs = waitsForEnd ? std::min(sinceMs, waitedMs()) : sinceMs;
     return heldUpMs < longestMs && waitOnce(timer, STEP_MS, mostMs);
 }
