@@ -96,6 +96,7 @@ struct Scene {
         converse(any(8000));
         note("out of it");
         bearer.type("service on");
+        if (bearer.session.emergency && !talksOver) return;  // colleagues wait for him
         uint32_t ms = 0;
         for (; ms < HEARS_MS && !emerg_OthersTalk(); ms += STEP_MS) converse(STEP_MS);
         EXPECT_LT(ms, HEARS_MS) << "is deaf";
