@@ -2232,17 +2232,23 @@ TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeardAndHearsTheAnswer) {
         simDmr_Talk(2200, 8000);
         EXPECT_TRUE(simDmr_HearsAt(11'000));
     };
-    for (const bool isAnswered : {true, false}) {
-        const auto hears = [isAnswered] {
-            EXPECT_TRUE(simDmr_HearsAt(isAnswered ? 4000 : 4300));
+    const auto answers = [](bool isOn) {
+        return [isOn](Personality& pages) {
+            pages.set(dmrProfile_emergencyAnswered, SIM_DMR_SETTINGS, 0, isOn);
+        };
+    };
+    constexpr struct {
+        bool inFleet, isAnswered;
+        uint32_t heardMs;
+    } cases[] = {{true, true, 4000}, {true, false, 4300}, {false, false, 3100}};
+    for (const auto& [inFleet, isAnswered, heardMs] : cases) {
+        const auto hears = [heardMs] {
+            EXPECT_TRUE(simDmr_HearsAt(heardMs));
             simDmr_Talk(10'000, 12'000);
         };
-        const auto answers = [isAnswered](Personality& pages) {
-            pages.set(dmrProfile_emergencyAnswered, SIM_DMR_SETTINGS, 0, isAnswered);
-        };
-        SCOPED_TRACE(isAnswered);
-        sim_Fleet(
-            {simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, hears, answers)});
+        SCOPED_TRACE(heardMs);
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, answers(inFleet)),
+                   simDmr_Radio(SIM_DMR_DIRECT, hears, answers(isAnswered))});
     }
 }
 

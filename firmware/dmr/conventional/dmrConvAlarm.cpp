@@ -211,10 +211,12 @@ void onActivity() {
         repeatWithin(0);
     }
 }
-// The speech behind it is marked as an emergency, too.
+// The speech behind it is marked as an emergency, too. Where radios answer no alarms it waits for
+// none.
 void noteSpeech(bool waits) {
     self.speechWaits = waits;
-    dmrExchange_Hurry(self.exchange, waits ? longestAnswerMs() : 0);
+    const uint32_t answerMs = dmrConv_GetConfig().emergencyAckEnabled ? longestAnswerMs() : 1;
+    dmrExchange_Hurry(self.exchange, waits ? answerMs : 0);
     speakAmidOthers();
 }
 
