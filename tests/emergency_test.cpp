@@ -901,6 +901,28 @@ TEST(Emergency, ItsMicrophoneLeavesTimeForAnswersBehindPttThatWasHeard) {
     });
 }
 
+TEST(Emergency, ItsMicrophoneDoesNotCoverTheAnswerToWhatItsUserHasSaidAmidItsCalls) {
+    constexpr SceneChannel MDC1200{11};
+    for (const uint32_t pauseMs : {1000, 1500, 2000, 2500, 3000}) {
+        SCOPED_TRACE(pauseMs);
+        onRadio(with(Set{emergency_callCount, 1}, Set{emergency_callPauseMs, pauseMs}), [] {
+            tuneTo(MDC1200);
+            ask(EMERGENCY_TOGGLE);
+            sim_RunFor(1200);
+            scene_Carrier(MDC1200);
+            sim_RunFor(4000);
+            scene_Silence(MDC1200);
+            sim_RunFor(200);
+            buttons_Talk(true);
+            sim_RunFor(2000);
+            buttons_Talk(false);
+            sim_RunFor(700);
+            EXPECT_FALSE(sim_TransmitsWithin(2000));
+            EXPECT_TRUE(sim_TransmitsWithin(8000));
+        });
+    }
+}
+
 TEST(Emergency, GoesOnCallingWhenTheRadioRefusesAnotherChannelOrAScan) {
     const std::function<void()> wishes[] = {
         [] { choose(WITH_DCS); },

@@ -11,6 +11,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/emergency/emergencyRecord.h"
+#include "pers/emergency/emergencyRepeat.h"
 #include "pers/emergency/emergencyTurn.h"
 #include "pers/messages/alertSend.h"
 #include "pers/talk/accessoryRoute.h"
@@ -62,7 +63,8 @@ constinit struct {
     bool saysFirstWords;  // in place of a cycle
     bool isUnheard;       // when he presses a key: to touch it must not cost him the microphone
     uint64_t pressedMs;
-    uint64_t talkedToMs;  // with a key
+    uint64_t talkedToMs;      // with a key
+    bool hasTalkedAmidCalls;  // before the cycles
     void (*onStart)();
     SoftTimer* pauseTimer;
     SoftTimer* transmitTimer;
@@ -87,6 +89,11 @@ uint32_t listenMs() {
 // answers then talks to nobody.
 bool leavesChannel() {
     return !emergency_IsSecret() && emergency_Record().channel != pers_GetLastUserTarget();
+}
+
+bool awaitsAnswerToTalk() {
+    return self.hasTalkedAmidCalls && self.talkedToMs - self.pressedMs >= SPEECH_MS &&
+           osClock_Milliseconds() - self.talkedToMs < ANSWER_MS;
 }
 
 void tell(EmergencyNoticeCode code) {
@@ -279,6 +286,9 @@ void emergencyCycle_Continue() {
         self.state = CYCLE_AWAITS_KEY;
         self.isUnheard = true;
         self.pressedMs = osClock_Milliseconds();
+    } else if (awaitsAnswerToTalk()) {
+        self.state = CYCLE_LISTENS;
+        osTimer_Start(self.pauseTimer, emergencyTurn_BeginPause(ANSWER_MS));
     } else if (emergencyTurn_IsLater(self.pauseTimer)) {
         self.state = CYCLE_LISTENS;
     } else {
@@ -293,8 +303,9 @@ void emergencyCycle_Close() {
 
 void emergencyCycle_RequestPause(bool forgetsUser) {
     self.keyTalks = true;
-    if (!isBetween(CYCLE_ASKS, CYCLE_LISTENS)) return;
     self.pressedMs = osClock_Milliseconds();
+    self.hasTalkedAmidCalls = emergRepeat_AwaitsAnswer();
+    if (!isBetween(CYCLE_ASKS, CYCLE_LISTENS)) return;
     const bool isNew = self.pressedMs - self.beganMs < SPEECH_MS;
     self.isUnheard = self.beganMs == 0 || (isNew && self.state <= CYCLE_END_TONE);
     self.saysFirstWords = false;  // the key does
