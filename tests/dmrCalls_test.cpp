@@ -1300,11 +1300,9 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
         uint32_t answersMs;  // more than the hang time behind the last word, or the alarm
         bool talks, isCleared, hasAnswered;
         SimDmrChannel channel = SIM_DMR_DIRECT;
-    } cases[] = {{25'000, true, false},
-                 {9500, false, false},
-                 {25'000, true, true},
-                 {22'000, true, false, true},
-                 {14'000, false, false, true, SIM_DMR_REPEATER}};
+    } cases[] = {{25'000, true, false},      {9500, false, false},
+                 {25'000, true, true},       {22'000, true, false, true},
+                 {22'000, true, true, true}, {14'000, false, false, true, SIM_DMR_REPEATER}};
     const SimSite repeater("repeater");
     const auto ofOthers = [](Personality& pages) {
         for (const uint16_t record : {SIM_DMR_DIRECT, SIM_DMR_REPEATER})

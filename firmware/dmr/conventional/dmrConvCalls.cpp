@@ -556,11 +556,11 @@ void dmrConv_PostSelectPartner(uint32_t unit, bool held) {
 }
 void dmrConv_PostEndCall() { osMsg_Call<dmrConv_Resume>(TASK_ID_CP); }
 // Else PTT would go on answering the call, though the display names the channel's group. Whoever
-// needs help is answered all the same. The channel may be about to begin anew, and its repeater
-// still tells of the call then.
+// needs help stays on the display until he is answered. The channel may be about to begin anew, and
+// its repeater still tells of the call then.
 void dmrConv_PostLeaveCall() {
     osMsg_PostCall(TASK_ID_CP, [] {
-        if (self.call.priority == DMR_PRIORITY_EMERGENCY) return;
+        if (self.call.priority == DMR_PRIORITY_EMERGENCY && self.helped == 0) return;
         self.late.untilMs = 0;
         self.hasChosen = true;
         if (!dmrConv_IsRunning() || self.state != OUR_HANG || dmrConv_VoiceActive()) return;
