@@ -1327,6 +1327,26 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurn
     }
 }
 
+// Behind it the repeater still tells of the call's end.
+TEST(DmrCalls, AnAlarmRightBehindACallToAUnitIsAnsweredInPlaceOfThatCall) {
+    const SimSite repeater("repeater");
+    const auto calls = [] {
+        SimController().ask("d72002");
+        simDmr_Talk(2500, 4000);
+        sim_RunUntil(6500);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2003 / End  Answer");
+        sim_RunUntil(8500);
+    };
+    const auto answers = [] { simDmr_Talk(7000, 9000); };
+    const auto alarms = [] {
+        sim_RunUntil(4500);
+        SimController().ask("f20");
+        EXPECT_TRUE(simDmr_HearsAt(8500));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls), simDmr_Radio(SIM_DMR_REPEATER, answers),
+               simDmr_Radio(SIM_DMR_REPEATER, alarms, simDmr_OnlyAlarms)});
+}
+
 // Two of three hear their own group alone: who needs help, and who goes on talking.
 TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnotherGroup) {
     const auto inGroup = [](uint32_t group, bool hearsOthers) {

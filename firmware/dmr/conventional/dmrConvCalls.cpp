@@ -12,6 +12,7 @@
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvGateway.h"
+#include "dmr/conventional/dmrConvServices.h"
 #include "dmr/conventional/dmrConvSetup.h"
 #include "dmr/conventional/dmrConvVoice.h"
 #include "dmr/conventional/dmrPrivacy.h"
@@ -205,7 +206,10 @@ void beginCall(const Heard& heard) {
     // A repeater repeats the last call's end for a while, which PTT would answer. Where that was
     // this radio's speech to its group, PTT goes there anyway.
     const bool isOwn = heard.source == ownAddress();
-    const bool isUseless = (isForUs || isOwn) && (self.hasChosen || (isOwn && heard.group));
+    // Behind an alarm, which that call has made way for, PTT answers the alarm.
+    const bool isBeforeAlarm = dmrConv_IsAlarmShown() && heard.priority != DMR_PRIORITY_EMERGENCY;
+    const bool isUseless =
+        (isForUs || isOwn) && (self.hasChosen || isBeforeAlarm || (isOwn && heard.group));
     // Nor does a scan leave the conversation that it has heard elsewhere for the end of a group's
     // call, or stop there on its way, unless somebody needs help.
     const bool isMissed = heard.group && heard.priority != DMR_PRIORITY_EMERGENCY &&

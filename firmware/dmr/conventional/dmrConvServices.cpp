@@ -163,6 +163,7 @@ bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value) {
     return begins;
 }
 bool dmrConv_RequestRuns() { return self.exchange.active; }
+bool dmrConv_IsAlarmShown() { return self.alertMode == DMR_ALERTS_EMERGENCY_SHOWN; }
 
 void dmrConv_OnCallAlert(const DmrAddressed& alert) {
     if (!dmrConv_GetConfig().callAlertEnabled) {

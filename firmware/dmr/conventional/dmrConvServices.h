@@ -11,6 +11,7 @@ void dmrConv_RequestStop();
 [[nodiscard]] bool dmrConv_StartRequest(uint32_t target, DmrServiceType type, uint8_t value);
 bool dmrConv_RequestRuns();
 
+bool dmrConv_IsAlarmShown();  // and not answered yet
 void dmrConv_OnCallAlert(const DmrAddressed& alert);
 void dmrConv_OnExtFunction(const DmrExtFunction& message);
 void dmrConv_OnMessage1D(const DmrRemoteMonitor& monitor);  // remote monitor
