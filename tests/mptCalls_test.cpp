@@ -1072,6 +1072,80 @@ TEST(MptCalls, WhoeverChoosesAnotherGroupTwiceInAPauseHearsHisOwnOnceHeIsBack) {
     sim_MptFleet(site, {talks, member});
 }
 
+// Its site names a group's call once.
+TEST(MptCalls, WhoeverComesBackToHisGroupHearsItsCallButNobodyElseOnItsChannel) {
+    constexpr struct {
+        const char* meanwhile;
+        double leaves;
+        const char* called;  // by the site, in the group where he is
+        bool isOver;         // and strangers have got its channel
+    } rows[] = {
+        {"it begins", 8, ""},
+        {"he is called in the other group", 12, "call 6001"},
+        {"that, and strangers have got the channel", 12, "call 6001", true},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.meanwhile);
+        const SimSite site("mpt");
+        const auto talks = [&](TrunkedRadio& radio) {
+            listenUntil(radio, 10);
+            panel_Do("talk on");
+            listenUntil(radio, row.isOver ? 14 : 25);
+            panel_Do("talk off");
+            radio.send("86");
+            listenUntil(radio, 25);
+        };
+        const auto member = [&](TrunkedRadio& radio) {
+            listenUntil(radio, 4);
+            simPanel_Press("f2");  // he follows one group alone
+            listenUntil(radio, row.leaves);
+            simPanel_Press("down");
+            listenUntil(radio, 13);
+            site.type(row.called);
+            listenUntil(radio, 17);
+            simPanel_Press("up");
+            for (const double second : {19, 20, 21, 22, 23}) {
+                listenUntil(radio, second);
+                EXPECT_FALSE(row.isOver && panelSays("audio", HEARS_37)) << simPanel_Text();
+            }
+            EXPECT_TRUE(row.isOver || panelSays("audio", HEARS_37)) << simPanel_Text();
+        };
+        const auto stranger = [&](TrunkedRadio& radio) {
+            listenUntil(radio, 15);
+            if (!row.isOver) return;
+            radio.send("B792");
+            listenUntil(radio, 16);
+            panel_Do("talk on");
+            listenUntil(radio, 17);
+            EXPECT_TRUE(panelSays("rf", "410.4625")) << panel_Do("rf").text;
+            listenUntil(radio, 25);
+            panel_Do("talk off");
+        };
+        sim_MptFleet(site, {talks, member, stranger});
+    }
+}
+
+TEST(MptCalls, WhoeverChoosesAGroupWhoseCallIsOverIsSoonWithinReach) {
+    const SimSite site("mpt");
+    const auto talks = [](TrunkedRadio& radio) {
+        listenUntil(radio, 8);
+        radio.send("B791");
+        listenUntil(radio, 10);
+        radio.send("86");
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        listenUntil(radio, 4);
+        simPanel_Press("f2");  // he follows one group alone
+        listenUntil(radio, 12);
+        simPanel_Press("down");
+        listenUntil(radio, 13);
+        EXPECT_FALSE(isOnControlChannel());  // the call may go on
+        listenUntil(radio, 18);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    sim_MptFleet(site, {talks, member});
+}
+
 // The call of his former group began as he was written to.
 TEST(MptCalls, WhoeverChoosesAnotherGroupAsATextArrivesHearsNothingOfTheFormerOne) {
     const SimSite site("mpt");

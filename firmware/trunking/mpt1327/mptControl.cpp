@@ -28,12 +28,22 @@ constexpr uint8_t ALHR = 4;
 constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
 constexpr uint32_t LATE_SECONDS = 10;
 constexpr uint32_t SILENT_CALL_MS = 20'000;  // the site has ended it by then
+constexpr uint32_t CALL_MS = 30'000;         // most are over by then
+constexpr size_t KNOWN_CALLS = 8;
+
+struct KnownCall {
+    MptGrant grant;
+    uint16_t site;
+    uint64_t untilMs;
+};
 
 constinit struct {
     MptGrant grant;
     MptGrant left;
     uint16_t site;    // that has given the grant
     uint64_t lateMs;  // when it has been missed, or left; the radio joins it no earlier
+
+    KnownCall calls[KNOWN_CALLS];  // one for each traffic channel, the latest first
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -104,6 +114,28 @@ void comeLater() {
     awaitEndOfBusiness();
 }
 
+// Not each site repeats its grants for those who choose a group amid its call.
+void noteCall(const MptGrant& grant) {
+    auto place = std::ranges::find(self.calls, grant.gtcChan,
+                                   [](const KnownCall& call) { return call.grant.gtcChan; });
+    if (place == std::end(self.calls)) place--;
+    std::rotate(std::begin(self.calls), place, place + 1);
+    self.calls[0] = {grant, hunt_GetCurrentSystemNumber(), osClock_Milliseconds() + CALL_MS};
+}
+
+void comeToCallOf(MptParty group, bool isReturn) {
+    const auto isItsCall = [&](const KnownCall& call) {
+        return calledOf(call.grant) == group && !call.grant.gtcData;
+    };
+    const auto call = std::ranges::find_if(self.calls, isItsCall);
+    if (call == std::end(self.calls) || osClock_Milliseconds() > call->untilMs) return;
+    self.grant = call->grant;
+    self.grant.isReturn = isReturn;
+    self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
+    self.site = call->site;
+    comeLater();
+}
+
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
 
 bool hasLeft(const MptGrant& grant) {
@@ -149,6 +181,9 @@ bool follow(const MptGrant& grant, bool mayBeOver = false) {
     mpt_CloseIncoming();
     mpt_ForgetGtc();
     mptPai_SetCallEndMark(false);
+    for (KnownCall& call : self.calls) {
+        call.grant.mayBeAnothers |= call.grant.gtcChan != grant.gtcChan;
+    }
     mpt_EnterPayload(grant.gtcChan, grant.gtcData, grant.gtcMatch, mayBeOver);
     if (isTooLate) mpt_ClearDown();
     return true;
@@ -169,8 +204,12 @@ void completeGrant(const MptReceived& message) {
 
 bool takesGrant(const MptReceived& message) {
     const MptFields& gtc = message.fields;
+    const MptGrant grant{gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
+                         gtc.chan, gtc.dFlag, message.addrMatch};
+    const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
+    if (hunt_IsOnControlChannel() && !isSecondHalf) noteCall(grant);
     if (message.addrMatch == 0) {
-        if (gtc.ident1 == MPT_IDENT_OTHER_PREFIX) return false;
+        if (isSecondHalf) return false;
         // Who was on the channel before is there no longer.
         const bool isOfLeft = calledOf(self.left) == MptParty{gtc.pfix, gtc.ident1};
         if (gtc.chan == self.grant.gtcChan) mpt_ForgetLateGrant();
@@ -182,8 +221,7 @@ bool takesGrant(const MptReceived& message) {
         return true;
     }
     if (!hunt_IsOnControlChannel()) return true;  // the radio is just leaving that call
-    self.grant = {gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
-                  gtc.chan, gtc.dFlag, message.addrMatch};
+    self.grant = grant;
     if (isOwnRequest() || (message.addrMatch & AS_UNIT)) mpt_MakeAreaCurrent();
     const bool isTurnedAway = mpt_HasTurnedAway({gtc.pfix, gtc.ident1, gtc.ident2});
     if (isTurnedAway) mpt_WithdrawAnswer();
@@ -354,29 +392,32 @@ void mpt_LookElsewhere() {
 bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
+void mpt_ForgetCall() {
+    for (KnownCall& call : self.calls) {
+        if (call.grant.gtcChan == hunt_GetTrafficChannel()) call = {};
+    }
+}
+
 void mpt_RememberGtc(bool goesOn) {
     const bool isOwnCall = self.grant.gtcMatch & MPT_MATCH_CALLER;
     const bool isOfGroup = self.grant.gtcMatch & MPT_MATCH_GROUP;
-    if (hunt_LeftGroupSeconds() == 0 || !isOfGroup || (isOwnCall && !goesOn)) return;
+    if (isOwnCall && !goesOn) return mpt_ForgetCall();
+    if (!isOfGroup) return;
+    self.grant.mayBeAnothers = false;
+    noteCall(self.grant);
+    if (hunt_LeftGroupSeconds() == 0) return;
     self.left = self.grant;
-    self.site = hunt_GetCurrentSystemNumber();
     mpt_StartGtcMemory();
 }
 
 // Choosing has ended the call, but not because he didn't want to hear it.
 void mpt_OnGroupChosen(TrunkAddress group) {
-    const bool isElsewhere = mpt_MayBeOver() && mpt_PartyOf(group) != calledOf(self.grant);
+    const MptParty chosen = mpt_PartyOf(group);
+    const bool isElsewhere = mpt_MayBeOver() && chosen != calledOf(self.grant);
     if (isElsewhere || hearsPassedGroup()) mpt_LeaveCall(TERM_CLEAR_BY_RADIO);
-    if (isElsewhere && self.grant.isReturn) mpt_RememberGtc(true);  // he may come back once more
-    const bool isLeft = mpt_IsTimerRunning(MPT_TIMER_LEFT_GROUP);
-    if (!isLeft || mpt_PartyOf(group) != calledOf(self.left)) return;
-    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) {
-        self.grant = self.left;
-        self.grant.isReturn = true;
-        self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
-        comeLater();
-    }
-    mpt_ForgetGtc();
+    const bool isReturn = chosen == calledOf(self.left);
+    if (isReturn) mpt_ForgetGtc();
+    if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE) comeToCallOf(chosen, isReturn);
 }
 
 void mpt_ForgetGtc() {

@@ -10,8 +10,9 @@ struct MptGrant {  // of the call
     uint16_t gtcIdent2;
     uint16_t gtcChan;
     bool gtcData;
-    uint8_t gtcMatch;  // MptAddrMatch
-    bool isReturn;     // its user has been in this call before
+    uint8_t gtcMatch;    // MptAddrMatch
+    bool isReturn;       // its user has just been in this call
+    bool mayBeAnothers;  // its channel by now: the radio has been in another call since
 };
 const MptGrant& mpt_Grant();
 void mpt_AnnounceGrant();  // to the user, of a call that nobody has announced
@@ -33,5 +34,6 @@ void mpt_ForgetLateGrant();
 // The user has left a group's call: its repeated grants don't bring the radio back. One that he has
 // begun himself only goes on where somebody talks.
 void mpt_RememberGtc(bool goesOn);
-void mpt_OnGroupChosen(TrunkAddress group);  // he may be back in the group whose call he has left
+void mpt_OnGroupChosen(TrunkAddress group);  // whose call may go on
 void mpt_ForgetGtc();
+void mpt_ForgetCall();  // the one of this channel is over

@@ -49,7 +49,8 @@ constexpr uint8_t WHILE_KEYED = MPT_TX_AT_ONCE | MPT_TX_STAY_KEYED;
 
 struct MptTrafficState {
     bool dataMode;
-    bool mayBeOver;  // until somebody is heard the user knows nothing of this call
+    bool mayBeOver;      // until somebody is heard the user knows nothing of this call
+    bool mayBeAnothers;  // until a MAINT names its party nobody is heard
     bool barred;
     bool keyed;
     bool sendsTones;      // which needs the transmitter, as PTT does
@@ -81,6 +82,7 @@ constinit struct {
 
 bool isPayload() { return mpt_GetCallPhase() == MPT_PHASE_PAYLOAD; }
 uint32_t idleTicks() { return hunt_InactivitySeconds() * TICKS_PER_SECOND; }
+bool hearsCall() { return mpt_IsReceptionEnabled() && !self.call.mayBeAnothers; }
 bool hasRunOut(uint32_t& countdown) { return countdown != 0 && --countdown == 0; }
 
 // --- CTCSS
@@ -258,6 +260,7 @@ void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
            TrunkEvent event = TRUNK_EVENT_CLEARED) {
     const bool isKnown = !mpt_MayBeOver() && !giveUpMessage();
     if (keyWaits()) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+    if (reason != TERM_CLEAR_BY_RADIO) mpt_ForgetCall();
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
     if (isKnown) hunt_SendCallMgrIndicationA(by, reason);
     mptPai_SetCallEndMark(true);
@@ -299,7 +302,7 @@ uint32_t longestSpeechTicks() {
 
 void tellCarrier() {
     uint32_t& ticks = self.call.carrierTicks;
-    ticks = mpt_IsReceptionEnabled() ? ticks + 1 : 0;
+    ticks = hearsCall() ? ticks + 1 : 0;
     const bool isHeard = ticks != 0 && ticks < longestSpeechTicks();
     if (std::exchange(self.call.isTalkerHeard, isHeard) != isHeard)
         hunt_SendChannelIsFree(!isHeard);
@@ -394,12 +397,12 @@ void onTick() {
     if (hasRunOut(call.txCountdown)) return onTalkedTooLong();
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
-        if (mpt_IsReceptionEnabled()) onSomebodyHeard();
+        if (hearsCall()) onSomebodyHeard();
         tellCarrier();
-        const bool isQuiet = mpt_Call().isSpecialEmergency() && hunt_EmergenciesAreQuiet();
-        hunt_PostServiceIndication(call.dataMode || isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL
-                                                            : HUNT_SPEAKER_FREE);
-        if (mpt_IsReceptionEnabled()) {
+        const bool isQuiet = call.dataMode || call.mayBeAnothers ||
+                             (mpt_Call().isSpecialEmergency() && hunt_EmergenciesAreQuiet());
+        hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
+        if (hearsCall()) {
             call.idleCountdown = idleTicks();
         } else {
             onSilence();
@@ -444,9 +447,11 @@ void onNoTransmit(MptParty party, uint8_t addrMatch) {
 }
 
 void onMaint(const MptReceived& message) {
-    onSomebodyHeard();
     const MptFields& maint = message.fields;
     const MptParty party{maint.pfix, maint.ident1};
+    const bool mayBeAnothers = std::exchange(self.call.mayBeAnothers, false);
+    if (mayBeAnothers && !isInGrant(party)) return mpt_LeaveCall(TERM_CLEAR_BY_OTHER);
+    onSomebodyHeard();
     if (maint.oper == MPT_MAINT_PTT_ON || maint.oper == MPT_MAINT_PERIODIC) {
         mpt_ReportTalker(party);
         self.call.carrierTicks = 0;  // he may follow another one without a gap
@@ -548,6 +553,9 @@ void mpt_EnterPayload(uint16_t channel, bool isData, uint8_t addrMatch, bool may
 void mpt_ExpectSpeech() {
     uint32_t ticks = mpt_Grant().isReturn ? RETURN_TICKS : LATE_TICKS;
     if (self.call.isCaller) ticks = CALLER_BEGINS_TICKS;
+    self.call.mayBeAnothers = mpt_Grant().mayBeAnothers;
+    const uint32_t nextMaintTicks = (self.params.maintInterval + 1) * TICKS_PER_SECOND;
+    if (self.call.mayBeAnothers) ticks = std::clamp(nextMaintTicks, ticks, RETURN_TICKS);
     self.call.idleCountdown = std::min(idleTicks(), ticks);
 }
 
