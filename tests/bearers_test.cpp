@@ -1169,6 +1169,31 @@ TEST(Bearers, WhoeverHasLeftHisGroupsCallHearsWhoNeedsHelpInIt) {
     });
 }
 
+// The bearer leads his call for help into theirs, and tells its list right behind that answer.
+TEST(Bearers, WhoeverTakesBackHisCallForHelpIsInAnOrdinaryCallOfHisGroup) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        bearer.delayMs = 100;
+        bearer.servesItself = [&bearer](ExampleMethod, const std::string& path, auto&) {
+            if (path != "voice/dialler") return ExampleAnswer{};
+            bearer.print("led into the call");
+            return ExampleAnswer{201, "", "voice/sessions/" + std::to_string(bearer.sessionId)};
+        };
+        bearer.type("call 101");
+        sim_RunFor(3000);
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("led into the call"));
+        bearer.changed("voice/sessions");
+        sim_RunFor(1000);
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+        EXPECT_TRUE(extCall_IsActive());
+        EXPECT_FALSE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+    });
+}
+
 TEST(Bearers, WhoeverHasEndedHisCallForHelpStaysOutOfItThoughSomebodyElsewhereNeedsHelp) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -13,7 +13,7 @@ constexpr char INTENT[] = "/talk/intent", TONE[] = "/dtmf-tone";
 
 struct VoiceBearerSession {  // one that the radio takes part in
     uint32_t bearer;
-    CallControlRecord record;  // without a session id the place is free
+    CallControlRecord record;  // as the bearer tells it; without a session id the place is free
     BearerObservation info;
     BearerObservation talker;
     uintptr_t laterAnswer;  // the SessionRequest that has replaced the first one
@@ -49,7 +49,6 @@ constinit struct {
     Bearer bearers[BEARER_PLACES];
     VoiceBearerSession sessions[10];
     BearerTicket dial;
-    CallControlRecord dialled;
 } self{};
 
 Bearer& bearerAt(uint32_t bearer) {
@@ -157,21 +156,21 @@ void api_VoiceBearerOnTalkerStatus(const ClientResponse& response, uintptr_t pla
                              .event = status.remote ? EXT_EVENT_TALKER : EXT_EVENT_TALKER_ENDED});
 }
 
-void api_VoiceBearerAddSession(uint32_t bearer, const CallControlRecord& record) {
-    if (findSession(bearer, record.sessionId)) return;
+void api_VoiceBearerAddSession(uint32_t bearer, uint32_t sessionId) {
+    if (findSession(bearer, sessionId)) return;
     VoiceBearerSession* session = findSession(BEARER_OWN, 0);
     if (!session) {
-        sysErr_Record(COAP_UNAVAILABLE, bearer, record.sessionId);
+        sysErr_Record(COAP_UNAVAILABLE, bearer, sessionId);
         return;
     }
-    *session = {bearer, record};
+    *session = {bearer, {.sessionId = sessionId}};
     const auto place = static_cast<uintptr_t>(session - self.sessions);
-    apiClient_Observe(&session->info, {pathOf(bearer, SESSION, record.sessionId),
+    apiClient_Observe(&session->info, {pathOf(bearer, SESSION, sessionId),
                                        api_VoiceBearerOnSessionInfo, place, PACE_EVERY_CHANGE});
     apiClient_Observe(&session->talker,
-                      {pathOf(bearer, "/sessions/%u/talker", record.sessionId),
+                      {pathOf(bearer, "/sessions/%u/talker", sessionId),
                        api_VoiceBearerOnTalkerStatus, place, PACE_EVERY_CHANGE, true});
-    bearerAt(bearer).talkSession = record.sessionId;
+    bearerAt(bearer).talkSession = sessionId;
     apiClient_Renew(&bearerAt(bearer).talk);  // a wish of the last call may have come late
 }
 
@@ -198,10 +197,8 @@ void api_VoiceBearerOnDialResponse(const ClientResponse& response, BearerTicket 
     }
     self.dial = 0;
     if (!isMade) return report(bearer, 0, eventOfDialRefusal(response.code));
-    self.dialled.sessionId = sessionId;
-    self.dialled.event = EXT_EVENT_TRYING;
-    api_VoiceBearerAddSession(bearer, self.dialled);
-    apiBearer_CallVoiceHook(bearer, self.dialled);
+    api_VoiceBearerAddSession(bearer, sessionId);
+    report(bearer, sessionId, EXT_EVENT_TRYING);
 }
 
 void api_VoiceBearerDial(uint32_t bearer, const CallControlRecord& record) {
@@ -222,8 +219,6 @@ void api_VoiceBearerDial(uint32_t bearer, const CallControlRecord& record) {
         return report(bearer, 0, EXT_EVENT_NO_SERVICE);
     }
     self.dial = request.argument;
-    self.dialled = record;
-    self.dialled.originatedHere = true;
 }
 
 // --- Membership
@@ -285,7 +280,7 @@ void api_VoiceBearerSetMembership(const SessionRequest& wanted) {
         return api_VoiceBearerOnMembershipResponse({.code = COAP_NO_RESPONSE}, request.argument);
     }
     if (wanted.membership == MEMBERSHIP_RINGING || wanted.membership == MEMBERSHIP_ACCEPT) {
-        api_VoiceBearerAddSession(wanted.bearer, {.sessionId = wanted.sessionId});
+        api_VoiceBearerAddSession(wanted.bearer, wanted.sessionId);
     }
 }
 
@@ -473,8 +468,8 @@ void apiBearer_SetVoiceHook(VoiceReport hook) { self.hook = hook; }
 void api_VoiceBearerPostDial(uint32_t bearer, const CallControlRecord& record) {
     osMsg_Call<api_VoiceBearerDial>(TASK_ID_PERS, bearer, record);
 }
-void api_VoiceBearerPostFollow(uint32_t bearer, const CallControlRecord& record) {
-    osMsg_Call<api_VoiceBearerAddSession>(TASK_ID_PERS, bearer, record);
+void api_VoiceBearerPostFollow(uint32_t bearer, uint32_t sessionId) {
+    osMsg_Call<api_VoiceBearerAddSession>(TASK_ID_PERS, bearer, sessionId);
 }
 void api_VoiceBearerPostSetMembership(uint32_t bearer, uint32_t sessionId, uint32_t code,
                                       Membership membership, VoiceReport to) {

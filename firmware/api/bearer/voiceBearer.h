@@ -67,7 +67,7 @@ void apiBearer_SetVoiceHook(VoiceReport hook);
 
 void api_VoiceBearerPostDial(uint32_t bearer, const CallControlRecord& record);
 // A call that the bearer has begun for the radio's dial, though its answer is lost.
-void api_VoiceBearerPostFollow(uint32_t bearer, const CallControlRecord& record);
+void api_VoiceBearerPostFollow(uint32_t bearer, uint32_t sessionId);
 // Ringing and accepting make the session one that is followed. A null `report`: the voice hook.
 void api_VoiceBearerPostSetMembership(uint32_t bearer, uint32_t sessionId, uint32_t code,
                                       Membership membership, VoiceReport report = nullptr);

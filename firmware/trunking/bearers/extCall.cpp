@@ -115,7 +115,7 @@ void onDialUnanswered() {
     dialled.sessionId = extSession_NumberOfDialled(self.bearer, dialled);
     if (dialled.sessionId == 0) return dispatchOwn(EXT_EVENT_NOT_FOUND);
     dialled.event = EXT_EVENT_TRYING;
-    api_VoiceBearerPostFollow(self.bearer, dialled);
+    api_VoiceBearerPostFollow(self.bearer, dialled.sessionId);
     extCall_DispatchSessionEvent(self.bearer, dialled);
 }
 
