@@ -81,7 +81,12 @@ TEST(AccessoryAudio, ServesOneClientAtATimeBelowAlerts) {
         {[] { accClientB_Unregister(client<'a'>); }, "a closed b granted b active "},
         {[] { accClientB_Unregister(client<'b'>); }, "b closed "},
         {[] { accClientB_Register(AUDIO_OF_ACCESSORY, true, client<'b'>); }, "b granted b active "},
-        {[] { accClientB_Unregister(client<'b'>); }, "b closed "},
+        {[] {
+             accClientB_Unregister(client<'b'>);
+             accClientB_Register(AUDIO_OF_RADIO, false, client<'a'>);
+         },
+         "b closed a granted a active "},
+        {[] { accClientB_Unregister(client<'a'>); }, "a closed "},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);

@@ -218,7 +218,10 @@ void audioArb_Evaluate() {
 }
 
 void audioArb_RegisterClient(AudioSource source, const AudioClientOps& ops) {
-    if (hasChannel(source)) self.clients[source] = ops;
+    if (!hasChannel(source)) return;
+    self.clients[source] = ops;
+    // Whoever comes as soon as the last one has left has yet to be told to play.
+    if (source == self.current) audioArb_OwnerStep(NO_REQUEST);
 }
 void audioArb_UnregisterClient(AudioSource source) {
     if (!hasChannel(source)) return;
