@@ -152,6 +152,26 @@ TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
     EXPECT_EQ(next, SIM_FINISHED);
 }
 
+// A moment later his button would have woken it.
+TEST(Power, WhoCallsForHelpAsItGoesOffIsHeard) {
+    sim_MakeRadio();
+    const SimEnd end = sim_Boot(~0u, [] {
+        goOffSlowly();
+        panel_Do("line 33 1");
+        sim_RunFor(800);
+        panel_Do("line 33 0");
+        simClock_At(&switching, simClock_Now() + osClock_MsToRaw(60'000));
+        sim_RunFor(100'000);
+    });
+    EXPECT_EQ(end, SIM_RESTARTED);
+    const SimEnd next = sim_Boot(~0u, [] {
+        sim_RestartRadio();
+        sim_RunFor(8000);
+        EXPECT_TRUE(sysman_IsInEmergency());
+    });
+    EXPECT_EQ(next, SIM_FINISHED);
+}
+
 TEST(Power, WhoTouchesTheOrangeKeyAsItGoesOffAndOnAgainCallsNobody) {
     const struct {
         uint32_t ms;

@@ -13,6 +13,7 @@
 #include "pers/core/supplyLoss.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/lines/inputFunctions.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
@@ -48,6 +49,11 @@ constinit struct {
 // --- The last step
 
 void finish() {
+    // A moment later the same button would have woken it.
+    if (self.kind != POWER_DOWN_AT_ONCE && inFn_IsCalledLate()) {
+        osTask_SetWokenByLine(true);
+        osTask_RestartToBootLoader();
+    }
     switch (self.kind) {
         case POWER_DOWN_TO_STANDBY:
         case POWER_DOWN_UNATTENDED:

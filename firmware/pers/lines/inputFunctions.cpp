@@ -60,6 +60,7 @@ constinit struct {
         bool isPressed;
         uint32_t heldButtons;  // these two: when it was pressed
         bool wasRunning;
+        bool isLate;  // it was asked for as the radio was already going off
     } emergency;
     Presence presence[2];
     bool goesOffLater;  // these two: only the emergency keeps it on, or in its mode
@@ -133,6 +134,7 @@ void onEmergencyHeld() {
     line.isPressed = false;
     // Whoever presses at the same time as somebody else calls for help, too, and doesn't end it.
     if (line.wanted == EMERGENCY_TOGGLE && isInEmergency() && !line.wasRunning) return;
+    line.isLate = powerDown_IsUnderway() && line.wanted != EMERGENCY_CANCEL && !isInEmergency();
     pers_PostFor(REQUESTER_LINES, EmergencyRequest{.code = line.wanted});
 }
 
@@ -484,6 +486,7 @@ bool inFn_HoldIsActive() {
 }
 
 EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
+bool inFn_IsCalledLate() { return self.emergency.isLate && kept() != EMERGENCY_CANCEL; }
 bool inFn_HelpWasDirect() {
     return self.emergency.atStart != EMERGENCY_CANCEL && self.emergency.wasDirect;
 }

@@ -21,6 +21,7 @@ void inFn_HoldRelease();                // it ends
 // It outlasts a restart, whatever the cause, unless the radio has been switched off.
 void inFn_KeepEmergency(const TaskMessageBody& message);  // behind each message of PERS
 void inFn_KeepForStart(const EmergencyRequest& request);  // while the radio starts
+bool inFn_IsCalledLate();     // by a button pressed as the radio goes off, which keeps it on
 void inFn_OnEmergencyOver();  // and none follows: a radio without its driver goes off
 
 bool inFn_IsDriverPresent();  // INPUT_FN_PRESENCE_2 is active
