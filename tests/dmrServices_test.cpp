@@ -642,7 +642,7 @@ TEST(DmrServices, AnAlertWaitsUntilWhoeverHasCalledHasHisAnswer) {
     }
 }
 
-TEST(DmrServices, AnAlertThatHasWaitedForACallDoesNotRingOverWhomItsUserHears) {
+TEST(DmrServices, AnAlertThatHasWaitedForACallRingsUnlessItIsLoggedAndItsUserHearsSomebody) {
     const SimSite repeater("repeater");
     const auto alerts = [] {
         simDmr_Talk(3000, 5000);
@@ -650,14 +650,19 @@ TEST(DmrServices, AnAlertThatHasWaitedForACallDoesNotRingOverWhomItsUserHears) {
         SimController().ask("d912002");
         sim_RunUntil(12'000);
     };
-    for (const bool isOfOtherGroup : {false, true}) {
-        SCOPED_TRACE(isOfOtherGroup);
+    const struct {
+        bool isOfOtherGroup;
+        bool keepsNoLog;  // where he finds it later
+    } cases[] = {{}, {.isOfOtherGroup = true}, {.keepsNoLog = true}};
+    for (const auto& [isOfOtherGroup, keepsNoLog] : cases) {
+        SCOPED_TRACE(isOfOtherGroup + 2 * keepsNoLog);
+        const bool rings = isOfOtherGroup || keepsNoLog;
         const auto isAlerted = [=] {
             sim_RunUntil(9000);
             if (!isOfOtherGroup) simPanel_Press("left");
-            const char* choices = isOfOtherGroup ? "End  Answer" : "Clear  Call";
+            const char* choices = rings ? "End  Answer" : "Clear  Call";
             EXPECT_EQ(simPanel_Text(), std::string("Call alert / Unit 2001 / ") + choices);
-            EXPECT_EQ(simDmr_HearsAt(11'000), !isOfOtherGroup);
+            EXPECT_EQ(simDmr_HearsAt(11'000), !rings);
         };
         const auto talks = [=] {
             sim_RunUntil(5500);
@@ -667,8 +672,11 @@ TEST(DmrServices, AnAlertThatHasWaitedForACallDoesNotRingOverWhomItsUserHears) {
         const auto change = [=](Personality& pages) {
             if (isOfOtherGroup) pages.set(channel_defaultGroup, SIM_DMR_REPEATER, 0, 3);
         };
+        const auto log = [=](Personality& pages) {
+            if (keepsNoLog) pages.set(callPort_mode, 0, 0, 4);
+        };
         sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, alerts),
-                   simDmr_Radio(SIM_DMR_REPEATER, isAlerted),
+                   simDmr_Radio(SIM_DMR_REPEATER, isAlerted, log),
                    simDmr_Radio(SIM_DMR_REPEATER, talks, change)});
     }
 }

@@ -193,7 +193,8 @@ void rxCall_Start(void* data) {
     // It has waited for the end of a call, whose talker may go on. His words come before its ring.
     // With the monitor on the speaker is open in any case.
     const bool isHeard = emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady();
-    if (call().subKind == CALL_AS_ALERT && isHeard) rxCall_RequestEnd(RX_END_MISSED);
+    const bool mayWait = call().subKind == CALL_AS_ALERT && callSess_ShouldLog(session());
+    if (mayWait && isHeard) rxCall_RequestEnd(RX_END_MISSED);
 }
 
 IndicationAnswer filter(Indication indication, void* data) {
