@@ -164,6 +164,21 @@ TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
     });
 }
 
+// He would talk to his whole group.
+TEST(TrunkedKeypad, WhoeverAnswersACallerWhoHasJustGivenUpIsHeardByNobody) {
+    atBothSites([](const Site& site) {
+        const auto called = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Call cancelled", 20'000);
+            user_Does("key talk down");
+            user_Waits(2000);
+            EXPECT_FALSE(callMgr_HoldFlag()) << simPanel_Text();
+            user_Does("key talk up");
+            talk();
+        };
+        site.meets({callsBaseAndGivesUp(site), called});
+    });
+}
+
 // Also as long as the site hasn't heard that he rejects it.
 TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
     atBothSites([](const Site& site) {

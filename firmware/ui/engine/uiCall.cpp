@@ -3,6 +3,7 @@
 
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "platform/osClock.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/screens/screen.h"
@@ -14,6 +15,7 @@ constexpr uint32_t NAME_TICKS = 2;  // seconds for which the caller's name stand
 constinit struct {
     UiMode mode;
     bool rings;
+    uint64_t rangUntilMs;
     UiMode modeOnHome;  // in which its rows have come to the home screen; idle: it has none
     UiCallRecord call;
     CallPresentation presentation;
@@ -128,7 +130,8 @@ void uiCall_Take(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }
 
 UiMode uiState_GetUiMode() { return self.mode; }
 void uiState_SetUiMode(UiMode mode) {
-    if (mode != UI_MODE_SETUP) self.rings = false;
+    if (mode != UI_MODE_SETUP && std::exchange(self.rings, false))
+        self.rangUntilMs = osClock_Milliseconds();
     const UiMode former = std::exchange(self.mode, mode);
     if (former != UI_MODE_IN_CALL && mode == UI_MODE_IN_CALL) self.tickSkips = NAME_TICKS;
 }
@@ -138,6 +141,12 @@ bool uiState_UiModeIs1() { return self.mode == UI_MODE_SETUP; }
 bool uiState_UiModeNot0() { return self.mode != UI_MODE_IDLE; }
 bool uiState_UnitBusy() { return self.mode == UI_MODE_SETUP; }
 bool uiState_HoldIs5() { return self.rings; }
+void uiCall_EndRinging() { self.rings = false; }
+bool uiCall_HasJustRung() {
+    constexpr uint32_t REACTION_MS = 500;
+    return !(self.call.flags & CALL_FLAG_GROUP) &&
+           osClock_Milliseconds() - self.rangUntilMs < REACTION_MS;
+}
 
 // Whoever calls for help stays in his call, which has a key of its own.
 bool uiState_LeaveTalkMode() {

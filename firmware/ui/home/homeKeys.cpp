@@ -211,6 +211,7 @@ void home_SoftKeyAction(UiKey key) {
             return endCall();
         case HOME_REJECTS:
             call_EndParty(false);  // whoever talks now doesn't mean him
+            uiCall_EndRinging();
             return endCall();
         case HOME_ANSWERS:
             uiReq_Control1C15(CALL_CONTROL_ANSWER);
@@ -239,6 +240,9 @@ void home_CallKey(uint32_t source, bool seesScreen) {
     self.awaitingSees = seesScreen;
     if (uiMode_Is4() && !uiState_TalkPathOpen()) return uiEvt_RefuseToTalk();
     if (!uiMode_Is0()) return;
+    // He answers a caller who has just given up, and would talk to the whole group.
+    if (uiCall_HasJustRung() && uiState_Emergency() == UI_EMERGENCY_NONE)
+        return uiEvt_RefuseToTalk();
     if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
         return uiEvt_RefuseToTalk();
     if (seesScreen || home_GetContentCode() == HOME_EMERGENCY) return home_CallAction(true);
