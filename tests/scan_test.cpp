@@ -912,6 +912,32 @@ TEST(Scan, StaysWithACallThatRingsBehindAnAlarmElsewhere) {
     sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(1000); }}, {calls}});
 }
 
+TEST(Scan, StaysWithASelectiveCallUntilItsUserHasAnsweredWhoeverTalksOnThePriorityChannel) {
+    const auto scans = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(7000);
+        EXPECT_TRUE(rxCall_IsInCall());
+        scene_Carrier(REGION_A);
+        sim_RunFor(3000);
+        EXPECT_EQ(talk(), "Selective");
+        EXPECT_EQ(heardAfter(3000), "Region A");
+    };
+    const auto calls = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g010005");
+        sim_RunUntil(4000);
+        port.ask("d012345-12346");
+        sim_RunUntil(14'000);
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, REGION_A});
+        scene_SetPriority(pages, LIST_WATCH, REGION_A);
+    };
+    sim_Fleet({{scans, change}, {calls}});
+}
+
 // Whoever needs help opens his microphone later, where the scan then has to come by.
 TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
     constexpr SceneChannel MDC1200{11};

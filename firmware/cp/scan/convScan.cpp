@@ -72,6 +72,7 @@ constinit struct {
     Talk talk;
     Talk talkBefore;  // this radio has transmitted
     bool inCall;
+    bool rings;   // that call does, and PTT is to answer it
     bool held;    // by the user
     bool sticky;  // the user's channel doesn't let it go
 
@@ -211,7 +212,7 @@ void endTalk() {
 
 // A call that has held the scan there doesn't hold it elsewhere.
 void leaveLanding() {
-    self.inCall = false;
+    self.inCall = self.rings = false;
     tellPers(CP_SCAN_GOES_ON);
 }
 
@@ -339,7 +340,8 @@ void look() {
     self.look.wasHeard = !rxUnmute_IsMuted();
     self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
-    if (self.sticky || ctxKind_IsBusy() || convScan_IsMessageArriving()) return onLookOver({});
+    const bool stays = self.sticky || self.rings || ctxKind_IsBusy();
+    if (stays || convScan_IsMessageArriving()) return onLookOver({});
     self.look.isWalking = true;
     convScan_PrioritySampleStep({.home = self.look.home,
                                  .looksAtAll = self.held && convScan_ResumeTimerExpired(),
@@ -804,6 +806,8 @@ void convScan_OnCall(bool begins) {
         convScan_ResumeTimerEvaluate();
     }
 }
+
+void convScan_OnRing(bool rings) { self.rings = rings && !isIdle(); }
 
 void convScan_OnChannelEntered() { convScan_PostEvent(SCAN_EV_ENTERED); }
 void convScan_OnChannelUnusable() { convScan_PostEvent(SCAN_EV_NO_CHANNEL); }

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "cp/scan/convScan.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callHistory.h"
@@ -109,6 +110,13 @@ void beginConversation() {
 
 // --- Its steps
 
+void enter(RxCallState state) {
+    self.state = state;
+    const bool rings =
+        state == RX_CALL_PRESENTED && call().phase != SIGNALLING_DMR && !opensByItself();
+    osMsg_Call<convScan_OnRing>(TASK_ID_CP, rings);
+}
+
 // While the user hasn't seen to an alert, DMR treats further ones differently.
 void tellDmr() {
     if (call().phase != SIGNALLING_DMR || call().callKind != RECEIVED_NOTICE) return;
@@ -121,7 +129,7 @@ void tellDmr() {
 void takeAlertsAgain() { dmrConv_SetCallAlertMode(0, DMR_ALERTS_TAKEN); }
 
 void rxCall_Present(CallType callType) {
-    self.state = RX_CALL_PRESENTED;
+    enter(RX_CALL_PRESENTED);
     self.userHasAsked = self.noAutoClose = self.othersTalk = false;
     baseLib_TimeoutArm(&self.ringing, self.ringMs);
     callPres_BuildCallRecord(call(), callType, opensByItself());
@@ -142,7 +150,7 @@ void finish() {
 }
 
 void rxCall_Over() {
-    self.state = RX_CALL_OVER;
+    enter(RX_CALL_OVER);
     baseLib_TimeoutCancel(&self.ringing);
     // While it rang nobody took notice of a DMR call's end.
     if (self.noAutoClose && callFlag_IsActive()) dmrConv_PostConfirmCall();
@@ -313,7 +321,7 @@ void rxCall_OnUserRequest() {
     if (!self.noAutoClose && !call().answered && opensByItself() && callFlag_IsActive()) {
         return rxCall_Close();
     }
-    self.state = RX_CALL_ACCEPTED;
+    enter(RX_CALL_ACCEPTED);
     self.service->callOver = true;
     takeAlertsAgain();
     if (callSess_ShouldLog(session())) {
