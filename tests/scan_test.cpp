@@ -1149,6 +1149,29 @@ TEST(Scan, StandsWhereADmrCallAlertHasComeUntilItIsAnswered) {
     }
 }
 
+TEST(Scan, ACallAlertDoesNotRingOverWhoeverTalksOnItsPriorityChannel) {
+    const auto sender = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        port.ask("d912002");
+        sim_RunUntil(12'000);
+    };
+    const auto scanner = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(6000);
+        EXPECT_TRUE(rxCall_IsInCall());
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(3000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+        EXPECT_TRUE(simPanel_Text().starts_with("Call alert")) << simPanel_Text();
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+        scene_SetPriority(pages, LIST_WATCH, SIMPLEX);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sender), {scanner, change}});
+}
+
 // His answer would go to the user's own channel then.
 TEST(Scan, TakesACallForHelpThatItHasHeardElsewhereOffTheDisplayAsItEnds) {
     const auto victim = [] {

@@ -198,11 +198,9 @@ void rxCall_Start(void* data) {
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
     if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
-    // It has waited for the end of a call, whose talker may go on. His words come before its ring.
-    // With the monitor on the speaker is open in any case.
-    const bool isHeard = emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady();
-    const bool mayWait = call().subKind == CALL_AS_ALERT && callSess_ShouldLog(session());
-    if (mayWait && isHeard) rxCall_RequestEnd(RX_END_MISSED);
+    // It has waited for the end of a call, whose talker may go on. With the monitor on the speaker is
+    // open in any case.
+    if (emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady()) rxCall_EndAlert();
 }
 
 IndicationAnswer filter(Indication indication, void* data) {
@@ -307,6 +305,11 @@ bool rxCall_RequestEnd(RxCallEnd reason) {
         rxCall_Over();
     }
     return true;
+}
+
+void rxCall_EndAlert() {
+    const bool isAlert = rxCall_IsInCall() && call().subKind == CALL_AS_ALERT;
+    if (isAlert && callSess_ShouldLog(session())) rxCall_RequestEnd(RX_END_MISSED);
 }
 
 void rxCall_ForceOver() {

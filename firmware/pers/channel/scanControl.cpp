@@ -5,6 +5,7 @@
 #include "cp/channel/presentChannel.h"
 #include "cp/scan/convScan.h"
 #include "pers/calls/callSessions.h"
+#include "pers/calls/receivedCall.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
@@ -592,7 +593,10 @@ void persScan_OnResume() {
     if (self.active && !self.leaving) {
         chanSel_Invalidate();
         if (scans(self.list)) {
-            if (!isCalledElsewhere()) forgetCalls();
+            if (!isCalledElsewhere()) {
+                forgetCalls();
+                rxCall_EndAlert();
+            }
             applyChannel(followsUser(self.list) ? self.scanChannel : self.talkChannel);
         }
     }
