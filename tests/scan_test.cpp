@@ -854,6 +854,30 @@ auto talksAndCalls(uint32_t callMs) {
 
 }  // namespace
 
+// He may need a while to reach his microphone.
+TEST(Scan, StandsStillUntilWhomItsUserHasCalledAnswers) {
+    const auto calls = [] {
+        startWith(LIST_WATCH);
+        SimController().ask("d012346-12345");
+        sim_RunUntil(13'000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+    };
+    const auto answers = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g010005");
+        sim_RunUntil(12'000);
+        buttons_Talk(true);
+        sim_RunUntil(14'000);
+    };
+    const auto change = [](Personality& pages) {
+        quietOn(LIST_WATCH)(pages);
+        scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, REGION_A});
+    };
+    sim_Fleet({{calls, change}, {answers}});
+}
+
 // Speech that isn't for its user holds it for three seconds, and amid the call they are over.
 TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
     const auto scans = [](SceneList list) {

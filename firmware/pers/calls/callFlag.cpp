@@ -2,7 +2,9 @@
 
 #include <utility>
 
+#include "cp/task/cpMessages.h"
 #include "pers/calls/receivedCall.h"
+#include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/sendJob.h"
@@ -10,6 +12,11 @@
 #include "pers/talk/talkKeys.h"
 
 namespace {
+
+// Else a scan would leave whoever pauses for longer than between two overs.
+void tellScan(CpMessage event) {
+    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, event);
+}
 
 constinit struct {
     bool active;
@@ -23,6 +30,7 @@ void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     linkSlot_SetModeBits(KEY_MODE_WITHOUT_CALL);
     if (closesMonitor) chanLevel_Close(MONITOR_FOR_CALL, byUser);
     if (!wasActive) return;
+    if (self.opensMonitor) tellScan(CP_MSG_SCAN_CALL_ENDS);
     if (evenIfRinging || !rxCall_IsInCall()) {
         pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER, !byUser}});
     }
@@ -36,7 +44,9 @@ void callFlag_Set(bool opensMonitor) {
     self.active = true;
     self.opensMonitor = opensMonitor;
     linkSlot_ClearModeBits(KEY_MODE_WITHOUT_CALL);
-    if (opensMonitor) chanLevel_Open(MONITOR_FOR_CALL);
+    if (!opensMonitor) return;
+    chanLevel_Open(MONITOR_FOR_CALL);
+    tellScan(CP_MSG_SCAN_CALL_BEGINS);
 }
 bool callFlag_IsActive() { return self.active; }
 bool callFlag_OpensMonitor() { return self.active && self.opensMonitor; }
