@@ -697,8 +697,10 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
             {{{"panel talk on"}}, 500, {"p07"}},
             {{{}, {speakerIs(false), logShows("12340")}}, 500, {}},
             {{{"panel talk off"}}, 500, {"p08"}},
-            {{{CALL_B}}, 60'000, {"p3A", CALLED, OVERHEARD}},
-            {{}, 5000, {"", "p3A"}},  // nobody takes it
+            {{{CALL_B}}, 20'000, {"", CALLED, OVERHEARD}},
+            {{{"panel talk on"}}, 500, {"p07"}},  // behind his words he listens for longer
+            {{{"panel talk off"}}, 29'000, {"p08"}},
+            {{}, 5000, {"p3A", "p3A"}},  // nobody takes it while he would be heard
             {{{}, {onlySilence, logShows("12345")}}, 0, {}},
             // He calls twice more, and is answered.
             {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},

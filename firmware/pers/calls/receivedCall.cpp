@@ -1,5 +1,6 @@
 #include "pers/calls/receivedCall.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "cp/scan/convScan.h"
@@ -10,6 +11,7 @@
 #include "pers/calls/persDmr.h"
 #include "pers/calls/txTurns.h"
 #include "pers/channel/channelUsers.h"
+#include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/emergency/emergencyTurn.h"
 #include "pers/records/inbox.h"
@@ -17,6 +19,7 @@
 #include "pers/talk/publicAddress.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/profiles.h"
@@ -45,6 +48,8 @@ void onRungOut(TimeoutHolder*);
 constinit struct {
     RxCallState state;
     uint32_t ringMs;
+    uint64_t rungSinceMs;
+    uint32_t callerWaitsMs;  // in silence, for an answer; 0: for as long as it rings
     TimeoutHolder ringing{.callback = onRungOut};
     CallService* service;
     bool userHasAsked;
@@ -82,10 +87,22 @@ CallType callTypeOf(const ReceivedCallRecord& received) {
     return CALL_TYPE_INDIVIDUAL;
 }
 
+// On a quiet channel its caller hears an answer only for as long as his own radio waits for one.
+// 0: he hears it at any time.
+uint32_t callerWaitsSeconds() {
+    const uint16_t profile = call().profile;
+    const bool isFromRadio = call().phase == SIGNALLING_SELCALL && !call().isEmergency();
+    const bool isQuiet = isFromRadio && paramDb_ReadField(profile_quietUntilCalled, profile);
+    return isQuiet ? paramDb_ReadField(profile_monitorSeconds, profile) : 0;
+}
+
 void readSettings(CallType callType) {
     const uint16_t settings = dbGet_CallSettings(call().profile, callType);
     const uint32_t seconds = paramDb_ReadField(callSettings_shownFor, settings);
-    self.ringMs = (seconds != 0 ? seconds : USUAL_RING_SECONDS) * 1000;
+    const uint32_t waits = seconds != 0 ? 0 : callerWaitsSeconds();
+    const uint32_t usual = waits != 0 ? std::min(waits, USUAL_RING_SECONDS) : USUAL_RING_SECONDS;
+    self.ringMs = (seconds != 0 ? seconds : usual) * 1000;
+    self.callerWaitsMs = waits * 1000;
     call().answered = call().handled = paramDb_ReadField(callSettings_answered, settings);
     if (call().phase != SIGNALLING_DMR) return;
     const bool always =
@@ -132,6 +149,7 @@ void rxCall_Present(CallType callType) {
     enter(RX_CALL_PRESENTED);
     self.userHasAsked = self.noAutoClose = self.othersTalk = false;
     baseLib_TimeoutArm(&self.ringing, self.ringMs);
+    self.rungSinceMs = osClock_Milliseconds();
     callPres_BuildCallRecord(call(), callType, opensByItself());
     osMsg_Send(
         TASK_ID_PERS,
@@ -172,9 +190,20 @@ void rxCall_Lost(bool byUser) {
     rxCall_Over();
 }
 
+// What is said while it rings, by himself or others, has the caller's radio wait anew.
+uint32_t callerStillWaitsMs() {
+    constexpr uint32_t MARGIN_MS = 500;
+    const uint64_t rungMs = osClock_Milliseconds() - self.rungSinceMs;
+    const uint64_t silentMs = MARGIN_MS + (dataMode_IsOn() ? 0 : dataMode_SinceMs());
+    if (silentMs >= self.callerWaitsMs || rungMs >= USUAL_RING_SECONDS * 1000) return 0;
+    return static_cast<uint32_t>(
+        std::min(self.callerWaitsMs - silentMs, USUAL_RING_SECONDS * 1000 - rungMs));
+}
+
 // Whoever has called may still be heard.
 void onRungOut(TimeoutHolder*) {
     if (self.state != RX_CALL_PRESENTED) return;
+    if (const uint32_t ms = callerStillWaitsMs()) return baseLib_TimeoutArm(&self.ringing, ms);
     if (callFlag_IsActive() && !self.noAutoClose) {
         return baseLib_TimeoutArm(&self.ringing, self.ringMs);
     }
