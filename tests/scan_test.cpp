@@ -937,14 +937,16 @@ TEST(Scan, StaysWithACallThatRingsBehindAnAlarmElsewhere) {
 }
 
 TEST(Scan, StaysWithASelectiveCallUntilItsUserHasAnsweredWhoeverTalksOnThePriorityChannel) {
-    const auto scans = [] {
+    bool answers = true;
+    const auto scans = [&] {
         startWith(LIST_WATCH);
         sim_RunUntil(7000);
         EXPECT_TRUE(rxCall_IsInCall());
         scene_Carrier(REGION_A);
         sim_RunFor(3000);
-        EXPECT_EQ(talk(), "Selective");
-        EXPECT_EQ(heardAfter(3000), "Region A");
+        EXPECT_TRUE(!answers || talk() == "Selective");
+        EXPECT_EQ(heardAfter(answers ? 3000 : 18'000), "Region A");
+        EXPECT_FALSE(rxCall_IsInCall());
     };
     const auto calls = [] {
         SimController port;
@@ -953,12 +955,14 @@ TEST(Scan, StaysWithASelectiveCallUntilItsUserHasAnsweredWhoeverTalksOnThePriori
         port.ask("g010005");
         sim_RunUntil(4000);
         port.ask("d012345-12346");
-        sim_RunUntil(14'000);
+        sim_RunUntil(30'000);
     };
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, REGION_A});
         scene_SetPriority(pages, LIST_WATCH, REGION_A);
     };
+    sim_Fleet({{scans, change}, {calls}});
+    answers = false;  // it is missed then
     sim_Fleet({{scans, change}, {calls}});
 }
 

@@ -72,9 +72,9 @@ constinit struct {
     Talk talk;
     Talk talkBefore;  // this radio has transmitted
     bool inCall;
-    bool rings;   // that call does, and PTT is to answer it
-    bool held;    // by the user
-    bool sticky;  // the user's channel doesn't let it go
+    uint64_t ringsUntilMs;  // that call does, and PTT is to answer it
+    bool held;              // by the user
+    bool sticky;            // the user's channel doesn't let it go
 
     struct {
         bool isWalking;     // through the priority channels
@@ -212,7 +212,8 @@ void endTalk() {
 
 // A call that has held the scan there doesn't hold it elsewhere.
 void leaveLanding() {
-    self.inCall = self.rings = false;
+    self.inCall = false;
+    self.ringsUntilMs = 0;
     tellPers(CP_SCAN_GOES_ON);
 }
 
@@ -340,8 +341,9 @@ void look() {
     self.look.wasHeard = !rxUnmute_IsMuted();
     self.look.hasLooked = true;
     ctxKind_Notify(LOOK_BEGINS);
-    const bool stays = self.sticky || self.rings || ctxKind_IsBusy();
-    if (stays || convScan_IsMessageArriving()) return onLookOver({});
+    const bool rings = osClock_Milliseconds() < self.ringsUntilMs;
+    if (self.sticky || rings || ctxKind_IsBusy() || convScan_IsMessageArriving())
+        return onLookOver({});
     self.look.isWalking = true;
     convScan_PrioritySampleStep({.home = self.look.home,
                                  .looksAtAll = self.held && convScan_ResumeTimerExpired(),
@@ -807,7 +809,11 @@ void convScan_OnCall(bool begins) {
     }
 }
 
-void convScan_OnRing(bool rings) { self.rings = rings && !isIdle(); }
+// Whoever is there has answered by then. Somebody may need help on a priority channel.
+void convScan_OnRing(bool rings) {
+    constexpr uint32_t ANSWERED_WITHIN_MS = 20'000;
+    self.ringsUntilMs = rings && !isIdle() ? osClock_Milliseconds() + ANSWERED_WITHIN_MS : 0;
+}
 
 void convScan_OnChannelEntered() { convScan_PostEvent(SCAN_EV_ENTERED); }
 void convScan_OnChannelUnusable() { convScan_PostEvent(SCAN_EV_NO_CHANNEL); }

@@ -227,9 +227,10 @@ void rxCall_Start(void* data) {
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
     if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
-    // It has waited for the end of a call, whose talker may go on. With the monitor on the speaker is
-    // open in any case.
-    if (emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady()) rxCall_EndAlert();
+    // It has waited for the end of a call, whose talker may go on. With the monitor on the speaker
+    // is open in any case.
+    const bool isHeard = emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady();
+    if (isHeard && call().subKind == CALL_AS_ALERT) rxCall_EndRing();
 }
 
 IndicationAnswer filter(Indication indication, void* data) {
@@ -336,9 +337,10 @@ bool rxCall_RequestEnd(RxCallEnd reason) {
     return true;
 }
 
-void rxCall_EndAlert() {
-    const bool isAlert = rxCall_IsInCall() && call().subKind == CALL_AS_ALERT;
-    if (isAlert && callSess_ShouldLog(session())) rxCall_RequestEnd(RX_END_MISSED);
+void rxCall_EndRing() {
+    if (self.state != RX_CALL_PRESENTED || call().isEmergency()) return;
+    const bool rings = call().subKind == CALL_AS_ALERT || !opensByItself();
+    if (rings && callSess_ShouldLog(session())) rxCall_RequestEnd(RX_END_MISSED);
 }
 
 void rxCall_ForceOver() {

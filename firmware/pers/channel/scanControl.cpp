@@ -595,7 +595,7 @@ void persScan_OnResume() {
         if (scans(self.list)) {
             if (!isCalledElsewhere()) {
                 forgetCalls();
-                rxCall_EndAlert();
+                rxCall_EndRing();
             }
             applyChannel(followsUser(self.list) ? self.scanChannel : self.talkChannel);
         }
