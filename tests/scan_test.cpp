@@ -26,6 +26,7 @@
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
+#include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/rfBlock.h"
@@ -859,8 +860,9 @@ TEST(Scan, StandsStillUntilWhomItsUserHasCalledAnswers) {
     const auto calls = [] {
         startWith(LIST_WATCH);
         SimController().ask("d012346-12345");
+        scene_Carrier(REGION_A);
         sim_RunUntil(13'000);
-        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+        EXPECT_EQ(scene_Heard(), "Selective");
     };
     const auto answers = [] {
         sim_StartRadio();
@@ -874,8 +876,28 @@ TEST(Scan, StandsStillUntilWhomItsUserHasCalledAnswers) {
     const auto change = [](Personality& pages) {
         quietOn(LIST_WATCH)(pages);
         scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, REGION_A});
+        scene_SetPriority(pages, LIST_WATCH, REGION_A);
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
+        pages.set(scanList_talkChannel, LIST_WATCH, 0, SELECTIVE);
     };
     sim_Fleet({{calls, change}, {answers}});
+
+    // The called radio first answers by itself.
+    const auto opensWhenAnswered = [change](Personality& pages) {
+        constexpr uint16_t CALLS_PROFILE = 2, REPLY = 5;
+        change(pages);
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_opensWhenAnswered, CALLS_PROFILE, 0, 1);
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6}) {
+            pages.set(storedCall_digitsB, REPLY, place, digit);
+            pages.set(storedCall_digitsC, REPLY, place++, digit);
+        }
+        pages.set(storedCall_gapB, REPLY, 0, 1);
+        pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
+    };
+    sim_Fleet({{calls, opensWhenAnswered}, {answers, opensWhenAnswered}});
 }
 
 // Speech that isn't for its user holds it for three seconds, and amid the call they are over.

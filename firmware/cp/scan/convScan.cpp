@@ -72,7 +72,7 @@ constinit struct {
     Talk talk;
     Talk talkBefore;  // this radio has transmitted
     bool inCall;
-    uint64_t ringsUntilMs;  // that call does, and PTT is to answer it
+    uint64_t ringsUntilMs;  // that call does, here or at whom the user has called
     bool held;              // by the user
     bool sticky;            // the user's channel doesn't let it go
 
@@ -805,6 +805,7 @@ void convScan_OnCall(bool begins) {
     if (begins) {
         convScan_ResumeTimerPause();
     } else {
+        self.ringsUntilMs = 0;
         convScan_ResumeTimerEvaluate();
     }
 }

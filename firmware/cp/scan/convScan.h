@@ -22,7 +22,7 @@ void convScan_GoTo(ChannelEntry channel);    // to transmit there, until it is f
 void convScan_FreeChannel(bool hasTransmitted);
 void convScan_ForgetReport();  // it goes back to whom it has heard before, or on
 void convScan_OnCall(bool begins);
-void convScan_OnRing(bool rings);  // so that nobody would be heard elsewhere either
+void convScan_OnRing(bool rings);  // that call, here or at whom the user has called
 
 // --- What the channel tells
 

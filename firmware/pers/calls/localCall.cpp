@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "cp/scan/convScan.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callers.h"
@@ -196,9 +197,14 @@ void reqCall_Resume(bool awaitsAnswer) {
     if (self.state != REQ_CALL_TRANSMITS) return;
     self.state = REQ_CALL_SENT;
     CallRequestRecord& request = session().request;
-    const bool opensNow = request.callClass == CALL_CLASS_CONVERSATION && !beginsWithAnswer();
-    if (!opensNow && !session().callsGroup) return;
+    const bool converses = request.callClass == CALL_CLASS_CONVERSATION;
     const bool isSelcall = dbGet_KindOfChannel(request.channel) == PROFILE_KIND_SELECTIVE_CALL;
+    // Now: a scan may leave for a priority channel right behind the answer.
+    if (isSelcall && converses && !session().callsGroup) {
+        osMsg_Call<convScan_OnRing>(TASK_ID_CP, true);
+    }
+    const bool opensNow = converses && !beginsWithAnswer();
+    if (!opensNow && !session().callsGroup) return;
     callFlag_Set(isSelcall);
     if (!session().callsGroup && (awaitsAnswer || !isSelcall)) return;
     tell(IN_CONVERSATION);  // now: a user who talks at once keeps the channel from its release
