@@ -10,6 +10,7 @@
 #include "pers/calls/callers.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/txTurns.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
@@ -218,6 +219,14 @@ void answerIfTalking() {
     if (linkSlot_TakesCall() || pers_IsSerialTalkOn()) rxCall_OnLinkSlot();
 }
 
+// An alert has waited for the end of a call, whose talker may go on, or whose user may have gone to
+// another channel. With the monitor on the speaker is open in any case.
+bool wouldCoverOthers() {
+    const bool hasLeft = !persScan_IsActive() && dbGet_ChannelOfEntry(call().channel) !=
+                                                     dbGet_ChannelOfEntry(pers_GetLastUserTarget());
+    return hasLeft || (emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady());
+}
+
 void rxCall_Start(void* data) {
     self.service = &serviceOf(data);
     callSess_Begin(SESSION_RECEIVED, std::exchange(self.service->session, nullptr));
@@ -227,10 +236,7 @@ void rxCall_Start(void* data) {
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
     if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
-    // It has waited for the end of a call, whose talker may go on. With the monitor on the speaker
-    // is open in any case.
-    const bool isHeard = emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady();
-    if (isHeard && call().subKind == CALL_AS_ALERT) rxCall_EndRing();
+    if (call().subKind == CALL_AS_ALERT && wouldCoverOthers()) rxCall_EndRing();
 }
 
 IndicationAnswer filter(Indication indication, void* data) {
