@@ -687,20 +687,22 @@ TEST(DmrServices, AnAlertThatHasWaitedForACallRingsOnNoOtherChannel) {
         simDmr_Talk(3000, 5000);
         sim_RunUntil(9000);
     };
-    const auto leaves = [] {
-        sim_RunUntil(7000);
-        SimController().ask("g010001", 2000);
-        EXPECT_EQ(simPanel_Text(), "Call alert / Unit 2003 / Clear");
-        EXPECT_EQ(audioPage_Text(), "speaker closed\n");
-    };
     const auto alerts = [] {
         sim_RunUntil(5500);
         simPanel_Press("left");
         sim_RunUntil(6200);
         SimController().ask("d912002", 2000);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, talks), simDmr_Radio(SIM_DMR_REPEATER, leaves),
-               simDmr_Radio(SIM_DMR_REPEATER, alerts)});
+    for (const char* choice : {"g010001", "g040011"}) {  // a channel, and a scan
+        const auto leaves = [choice] {
+            sim_RunUntil(7000);
+            SimController().ask(choice, 2000);
+            EXPECT_EQ(simPanel_Text(), "Call alert / Unit 2003 / Clear") << choice;
+            EXPECT_EQ(audioPage_Text(), "speaker closed\n");
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, talks), simDmr_Radio(SIM_DMR_REPEATER, leaves),
+                   simDmr_Radio(SIM_DMR_REPEATER, alerts)});
+    }
 }
 
 TEST(DmrServices, WhoeverAsksHisGroupHearsTheAnswerThoughAnAlertRings) {

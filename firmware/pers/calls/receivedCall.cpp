@@ -219,12 +219,17 @@ void answerIfTalking() {
     if (linkSlot_TakesCall() || pers_IsSerialTalkOn()) rxCall_OnLinkSlot();
 }
 
+bool isOnItsChannel() {
+    const ChannelEntry present =
+        persScan_IsActive() ? persScan_CurrentChannel() : pers_GetLastUserTarget();
+    return present != ENTRY_NONE &&
+           dbGet_ChannelOfEntry(present) == dbGet_ChannelOfEntry(call().channel);
+}
+
 // An alert has waited for the end of a call, whose talker may go on, or whose user may have gone to
 // another channel. With the monitor on the speaker is open in any case.
 bool wouldCoverOthers() {
-    const bool hasLeft = !persScan_IsActive() && dbGet_ChannelOfEntry(call().channel) !=
-                                                     dbGet_ChannelOfEntry(pers_GetLastUserTarget());
-    return hasLeft || (emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady());
+    return !isOnItsChannel() || (emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady());
 }
 
 void rxCall_Start(void* data) {
