@@ -528,6 +528,16 @@ TEST(Texts, AskedForWhileTheUserTalksFollowHisSpeech) {
         buttons_Talk(true);
         sim_RunFor(1000);
         buttons_Talk(false);
+        sim_RunFor(1000);
+        buttons_Talk(true);  // the same call goes on
+        sim_RunFor(500);
+        simDmr_SendText(DMR_DIRECT, 2002, "again");
+        sim_RunFor(500);
+        buttons_Talk(false);
+        sim_RunFor(5000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        buttons_Talk(false);
         simDmr_SendText(DMR_DIRECT, 2002, "behind");
         sim_RunFor(4000);
     };
@@ -537,8 +547,8 @@ TEST(Texts, AskedForWhileTheUserTalksFollowHisSpeech) {
         sim_OverhearPers([&](const TaskMessageBody& body) {
             if (const auto* text = sim_As<TextReceived>(body)) received += text->text.text + " "s;
         });
-        sim_RunUntil(SCRIPT_READY_MS + 10'000);
-        EXPECT_EQ(received, "during behind ");
+        sim_RunUntil(SCRIPT_READY_MS + 18'000);
+        EXPECT_EQ(received, "during again behind ");
     };
     sim_Fleet({{talk, withTexts}, {listen, withTexts}});
 }

@@ -267,7 +267,10 @@ Service* ownerOf(uint8_t slot) {
 // the radio's own report may wait for others or for its answer, and PTT would wait with the
 // newcomer: the report comes later then.
 bool awaitTransmitter(Service* service) {
-    service->awaitsTransmitter = service->starting && pers_IsChannelBusy() && !linkSlot_AnyBusy() &&
+    const bool awaitsSpeech =
+        pers_IsMessage(service->serviceKind) && dbGet_IsDmrChannel(service->channel);
+    service->awaitsTransmitter = service->starting && pers_IsChannelBusy() &&
+                                 (awaitsSpeech || !linkSlot_AnyBusy()) &&
                                  service->serviceKind != SERVICE_EMERGENCY_CHANNEL;
     const bool isReport = !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
     if (service->awaitsTransmitter && isReport && dbGet_IsDmrChannel(service->channel)) {
