@@ -2719,6 +2719,26 @@ TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
     }
 }
 
+TEST(DmrCalls, AUnitThatIsChosenAmidOnesSpeechIsCalledBehindIt) {
+    for (const bool goesOn : {false, true}) {  // in the call that he has just begun
+        SCOPED_TRACE(goesOn);
+        const auto calls = [=] {
+            if (goesOn) simDmr_Talk(2500, 3500);
+            sim_RunUntil(4500);
+            buttons_Talk(true);
+            sim_RunUntil(5000);
+            SimController().ask("d72002");
+            sim_RunUntil(6000);
+            buttons_Talk(false);
+            simDmr_Talk(7500, 9500);
+        };
+        const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(9000)); };
+        const auto colleague = [] { EXPECT_FALSE(simDmr_HearsAt(9000)); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, called),
+                   simDmr_Radio(SIM_DMR_DIRECT, colleague)});
+    }
+}
+
 TEST(DmrCalls, WhoLeavesACallAmidItsAnswerHearsItToTheEndAndMayCallAnotherUnit) {
     for (const bool callsAnother : {false, true}) {
         SCOPED_TRACE(callsAnother);

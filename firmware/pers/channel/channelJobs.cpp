@@ -267,8 +267,8 @@ Service* ownerOf(uint8_t slot) {
 // the radio's own report may wait for others or for its answer, and PTT would wait with the
 // newcomer: the report comes later then.
 bool awaitTransmitter(Service* service) {
-    const bool awaitsSpeech =
-        pers_IsMessage(service->serviceKind) && dbGet_IsDmrChannel(service->channel);
+    const bool awaitsSpeech = isDmrCall(*service) || (pers_IsMessage(service->serviceKind) &&
+                                                      dbGet_IsDmrChannel(service->channel));
     service->awaitsTransmitter = service->starting && pers_IsChannelBusy() &&
                                  (awaitsSpeech || !linkSlot_AnyBusy()) &&
                                  service->serviceKind != SERVICE_EMERGENCY_CHANNEL;
