@@ -1358,15 +1358,20 @@ TEST(DmrCalls, TheCallForHelpThatIsShownIsAnsweredAlsoRightBehindTheWordsOfAnoth
     };
     constexpr struct {
         bool byController, pressesAnswer, isAskedSince;  // by who has talked before
-    } cases[] = {{}, {.byController = true}, {.pressesAnswer = true}, {false, true, true}};
-    for (const auto& [byController, pressesAnswer, isAskedSince] : cases) {
-        SCOPED_TRACE(byController + 2 * pressesAnswer + 4 * isAskedSince);
+        uint32_t answersMs = 7500;
+    } cases[] = {{},
+                 {.byController = true},
+                 {.pressesAnswer = true},
+                 {.pressesAnswer = true, .answersMs = 6000},  // amid those words
+                 {false, true, true}};
+    for (const auto& [byController, pressesAnswer, isAskedSince, answersMs] : cases) {
+        SCOPED_TRACE(answersMs + byController + 2 * pressesAnswer + 4 * isAskedSince);
         const auto calls = [&] {
             SimController().ask("f20", 5000);
             EXPECT_EQ(simDmr_HearsAt(11'500), !isAskedSince);
         };
         const auto answers = [&] {
-            sim_RunUntil(7500);
+            sim_RunUntil(answersMs);
             if (pressesAnswer) simPanel_Press("right");
             if (!byController) return simDmr_Talk(isAskedSince ? 11'000 : 9000, 12'500);
             sim_RunUntil(9000);

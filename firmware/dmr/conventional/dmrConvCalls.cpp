@@ -351,9 +351,9 @@ void answerHelp(RadioChannel channel, uint32_t group) {
     self.helped = group;
     // Whoever has called him alone since then awaits his answer.
     const bool isAnswered = !self.call.group || self.call.destination == group;
-    if (dmrConv_IsInCall() || (dmrConv_HasCall() && isAnswered)) return;
+    if (dmrConv_HasCall() && isAnswered) return;
     self.hasChosen = dmrConv_HasCall();
-    if (self.hasChosen) setState(NO_CALL);
+    if (self.state == OUR_HANG) setState(NO_CALL);  // who still talks is heard to the end
     // A scan may just be looking at another channel, and goes back there.
     self.late = {{true, group}, channel, osClock_Milliseconds() + SHOWN_MS + REACTION_MS};
 }
