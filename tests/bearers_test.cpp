@@ -734,17 +734,26 @@ TEST(Bearers, WhoeverHasTalkedTooLongCallsForHelpAgainAndStaysWithHisGroup) {
 }
 
 TEST(Bearers, ACallWhoseEndIsLostIsOverSoon) {
-    withRadio([](Scene& scene) {
-        auto& [terminal, app, bearer] = scene;
-        scene.takeBearer();
-        app.dial("dmr-unit:9001");
-        sim_RunFor(1000);
-        bearer.isSilent = true;
-        bearer.type("hangup");
-        bearer.isSilent = false;
-        sim_RunFor(4000);
-        EXPECT_FALSE(callMgr_HasCall());
-    });
+    constexpr uint32_t OVER = 487;
+    for (const bool isStillListed : {false, true}) {
+        withRadio([=](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            app.dial("dmr-unit:9001");
+            sim_RunFor(1000);
+            bearer.isSilent = true;
+            bearer.type("hangup");
+            const std::string entry =
+                example_Encode(api_SessionRef{true, bearer.lastId, true, OVER});
+            if (isStillListed) {
+                bearer.resources["voice/sessions"].payload =
+                    std::string{'\x0A', static_cast<char>(entry.size())} + entry;
+            }
+            bearer.isSilent = false;
+            sim_RunFor(4000);
+            EXPECT_FALSE(callMgr_HasCall()) << isStillListed;
+        });
+    }
 }
 
 TEST(Bearers, WhoTalksIsKnownSoonThoughTheNoticeIsLost) {

@@ -411,7 +411,8 @@ void api_VoiceBearerOnSessions(const ClientResponse& response, uintptr_t argumen
     const auto bearer = static_cast<uint32_t>(argument);
     decltype(ListWalk::entries) entries{};
     auto take = [&entries](const api_SessionRef& entry) {
-        entries.add(entry);
+        const bool isOver = api_VoiceBearerProgressToReport(entry.progress) == EXT_EVENT_ENDED;
+        if (!isOver) entries.add(entry);
         return true;
     };
     api_SessionList list = {.item = apiClient_EachItem<api_SessionRef>(&take)};
