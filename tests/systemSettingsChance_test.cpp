@@ -122,11 +122,12 @@ std::string heardUntil(uint32_t ms) {
 }
 
 std::string messages(User& user) {
+    // Who talks on, for instance, is told again every 5 s, which may be just before the look.
+    const std::set<std::string> unsteady = {"b2", "b5", "07", "05", "0b", "0c"};
     std::set<std::string> kinds;
     for (const std::string& message : user.radio.messages) {
         const std::string kind = message.substr(0, 2);
-        if (kind != "b2" && kind != "b5" && kind != "07" && kind != "05" && kind != "0c")
-            kinds.insert(kind);
+        if (!unsteady.contains(kind)) kinds.insert(kind);
     }
     user.radio.messages.clear();
     std::string all;
