@@ -234,8 +234,10 @@ void calmDown(User& user) {
         user.waitsUntil(nowMs() + 5000);
     }
     user.asks("B3C0000000");
+    user.waitsUntil(nowMs() + 3000);
+    user.asks("A70000000000");  // a diversion, which he may not be allowed to end by himself
     for (const char* code :
-         {"*#", "*#", "#50#", "#41#", "#45#", "#49#", "*48#", "*53#", "*61*1", "*62*1"}) {
+         {"*#", "*#", "#50#", "#45#", "#49#", "*48#", "*53#", "*61*1", "*62*1"}) {
         user.waitsUntil(nowMs() + 3000);
         user.dials(code);
     }
