@@ -516,7 +516,7 @@ TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {
         EXPECT_TRUE(simPanel_WaitFor("Base / Group 101 / Clear", 2000));
         sim_RunUntil(5200);
         EXPECT_EQ(simPanel_Text(), "Call from / Unit 2003 / Clear");
-        sim_RunUntil(11'000);
+        sim_RunUntil(9700);  // PTT is for his group again
         EXPECT_TRUE(simPanel_Text().starts_with("Menu")) << simPanel_Text();
     };
     const auto talksToAll = [] { simDmr_Talk(3000, 3500); };

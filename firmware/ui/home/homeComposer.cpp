@@ -270,7 +270,10 @@ void onJob(const JobNotice& job) {
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }
-    if (uiMode_Is0()) self.hasRecord = false;
+    if (uiMode_Is0()) {
+        self.hasRecord = false;
+        if (former != UI_MODE_IDLE) homeAlt_EndCallPopup();  // PTT no longer answers him
+    }
     if (former != self.mode && self.hasRecord) homeAlt_OnUiMode();
     mmi_ComposeHomeScreen();
 }
