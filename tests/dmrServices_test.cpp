@@ -705,6 +705,21 @@ TEST(DmrServices, AnAlertThatHasWaitedForACallRingsOnNoOtherChannel) {
     }
 }
 
+// The end of the alert isn't the end of a transmission.
+TEST(DmrServices, WhoeverTalksAsAnAlertFailsIsHeardToTheEndAlsoByWhoHasComeFromAnAnalogChannel) {
+    const auto alerts = [] {
+        SimController port;
+        port.ask("g010001", 1000);
+        port.ask("g020001", 1000);
+        simDmr_Talk(5000, 7000);
+        sim_RunUntil(12'000);
+        port.ask("d912009");
+        EXPECT_TRUE(simDmr_HearsAt(20'000)) << audioPage_Text();
+    };
+    const auto talks = [] { simDmr_Talk(16'200, 21'000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 TEST(DmrServices, WhoeverAsksHisGroupHearsTheAnswerThoughAnAlertRings) {
     const SimSite repeater("repeater");
     const auto asks = [] {

@@ -133,8 +133,6 @@ constinit struct {
     KernelMutex mutex;  // guards both, and the path mode
 
     uint32_t pathMode;
-    bool receiveSelected;
-    bool transmitSelected;
     Direction direction;
     uint16_t mask1;  // who wants the microphones while the radio receives
     uint16_t mask2;  // who wants the loudspeaker while it transmits
@@ -262,7 +260,7 @@ void audioRoute_Init() {
 }
 
 void audioRoute_RefreshReceive() {
-    if (!self.receiveSelected) return;
+    if (self.direction != DIRECTION_RECEIVE) return;
     begin();
     if (self.mask1 != 0) addGroup(GROUP_D);
     addReceive();
@@ -271,7 +269,7 @@ void audioRoute_RefreshReceive() {
 }
 
 void audioRoute_RefreshTransmit() {
-    if (!self.transmitSelected) return;
+    if (self.direction != DIRECTION_TRANSMIT) return;
     begin();
     addGroup(GROUP_D);
     addTransmit();
@@ -300,21 +298,16 @@ void audioRoute_Apply() {
 }
 
 void audioRoute_SelectReceive() {
-    self.receiveSelected = true;
-    audioRoute_RefreshReceive();
     self.direction = DIRECTION_RECEIVE;
+    audioRoute_RefreshReceive();
 }
 
 void audioRoute_SelectTransmit() {
-    self.transmitSelected = true;
-    audioRoute_RefreshTransmit();
     self.direction = DIRECTION_TRANSMIT;
+    audioRoute_RefreshTransmit();
 }
 
-void audioRoute_SelectNone() {
-    self.receiveSelected = self.transmitSelected = false;
-    self.direction = DIRECTION_NONE;
-}
+void audioRoute_SelectNone() { self.direction = DIRECTION_NONE; }
 
 void audioRoute_SetPathMode(uint32_t mode) {
     if (mode > 1) sysErr_FatalStop(mode, 0);
