@@ -352,6 +352,29 @@ TEST(TrunkedKeypad, WhoeverChoosesAGroupAtADmrSiteAmidItsCallHearsIt) {
     }
 }
 
+TEST(TrunkedKeypad, WhoeverLeavesAGroupAtADmrSiteAsItsCallDrawsHimInHearsItOnceHeIsBack) {
+    const Site site(DMR);
+    const auto talker = [](TrunkedRadio&) {
+        user_Waits(8000);
+        user_Does("key talk down");
+        user_Waits(15'000);
+        user_Does("key talk up");
+    };
+    const auto member = [](TrunkedRadio&) {
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left down");
+        user_Waits(9000);
+        panel_Do("key up");
+        sim_RunFor(575);  // nobody is heard yet
+        panel_Do("key down");
+        user_Waits(3000);
+        user_Presses("up");
+        user_Waits(3000);
+        EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
+    };
+    site.meets({talker, member});
+}
+
 TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteIsNotKeptOnTheChannelOfACallThatIsOver) {
     const Site site(DMR);
     site.meets({[&](TrunkedRadio&) {

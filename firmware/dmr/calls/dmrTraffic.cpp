@@ -490,9 +490,9 @@ void enterLeft() {
         // Nobody has heard his disconnect if it goes on after the time for a call: he comes back.
         dmrIdle_RememberGroupCall(self.grant);
     }
-    if (call.end.isForAll || call.end.site == SITE_ENDED_CALL) {
-        dmrIdle_ForgetCall(self.grant);
-    }
+    const bool hasSiteEnded =
+        call.end.site == SITE_ENDED_CALL && call.end.reason != TERM_CLEAR_BY_RADIO;
+    if (call.end.isForAll || hasSiteEnded) dmrIdle_ForgetCall(self.grant);
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
     const bool isTold = call.end.site != SITE_HOLDS_CALL || !call.end.isUnheard;
     if (call.end.leftByUser && !stops && !isTold && isWithAnotherRadio()) dmrIdle_EndLeftCall();

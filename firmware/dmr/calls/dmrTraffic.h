@@ -71,11 +71,11 @@ void dmrTch_StopReceiving();  // mutes, and forgets who talked
 
 // By the site, which may name the control channel to return to.
 void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel = 0);
-void dmrTch_Release();          // by this radio
-bool dmrTch_EndsAtTimeLimit();  // then it is to be released, though not by the user
-void dmrTch_OnPartyHeard(
-    uint32_t party);                   // who is talked to: a call that has been left may be over
+void dmrTch_Release();                 // by this radio
+bool dmrTch_EndsAtTimeLimit();         // then it is to be released, though not by the user
 void dmrTch_SetOffered(bool offered);  // another call waits for this one's end
+// Who is talked to: the call that the radio has come to may be over, and the channel another one's.
+void dmrTch_OnPartyHeard(uint32_t party);
 
 // --- The call
 

@@ -146,7 +146,7 @@ bool waitsForOtherToBegin() {
     return self.oneTalker == OTHER_BEGINS && listens();
 }
 
-// The channel of a call that he has left may have got another one, until its talker is known.
+// The channel of a call that he comes to late may have got another one: its talker tells.
 bool mayTalkToStrangers() { return dmrTch_State() == TCH_RECEIVE && dmrTch_Call().mayBeOver; }
 
 bool mayTalkNow() {
