@@ -314,7 +314,7 @@ struct Scene {
         uint32_t ms = 0;
         for (int press = loss != 0 ? 3 : 1; press > 0 && talkIn == 0; press--) {
             panel_Do("talk off");
-            sim_RunFor(100);
+            sim_RunFor(500);  // PTT right behind a ring is meant for its caller
             panel_Do("talk on");
             for (ms = 0; ms < PRESS_MS && talkIn == 0; ms += 50) sim_RunFor(50);
         }
