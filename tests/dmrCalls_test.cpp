@@ -1337,14 +1337,21 @@ TEST(DmrCalls, AnAlarmRightBehindACallToAUnitIsAnsweredInPlaceOfThatCall) {
         EXPECT_EQ(simPanel_Text(), "Emergency call / Unit 2003 / End  Answer");
         sim_RunUntil(8500);
     };
-    const auto answers = [] { simDmr_Talk(7000, 9000); };
     const auto alarms = [] {
         sim_RunUntil(4500);
         SimController().ask("f20");
         EXPECT_TRUE(simDmr_HearsAt(8500));
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls), simDmr_Radio(SIM_DMR_REPEATER, answers),
-               simDmr_Radio(SIM_DMR_REPEATER, alarms, simDmr_OnlyAlarms)});
+    for (const bool pressesAnswer : {false, true}) {
+        SCOPED_TRACE(pressesAnswer);
+        const auto answers = [=] {
+            sim_RunUntil(6600);
+            if (pressesAnswer) simPanel_Press("right");
+            simDmr_Talk(7000, 9000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls), simDmr_Radio(SIM_DMR_REPEATER, answers),
+                   simDmr_Radio(SIM_DMR_REPEATER, alarms, simDmr_OnlyAlarms)});
+    }
 }
 
 // Two of three hear their own group alone: who needs help, and who goes on talking.

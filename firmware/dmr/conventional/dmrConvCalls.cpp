@@ -352,7 +352,7 @@ void answerHelp(RadioChannel channel, uint32_t group) {
     // Whoever has called him alone since then awaits his answer.
     const bool isAnswered = !self.call.group || self.call.destination == group;
     if (dmrConv_HasCall() && isAnswered) return;
-    self.hasChosen = dmrConv_HasCall();
+    self.hasChosen = true;  // a repeater may still tell of the former call's end
     if (self.state == OUR_HANG) setState(NO_CALL);  // who still talks is heard to the end
     // A scan may just be looking at another channel, and goes back there.
     self.late = {{true, group}, channel, osClock_Milliseconds() + SHOWN_MS + REACTION_MS};
