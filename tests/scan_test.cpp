@@ -900,6 +900,36 @@ TEST(Scan, StandsStillUntilWhomItsUserHasCalledAnswers) {
     sim_Fleet({{calls, opensWhenAnswered}, {answers, opensWhenAnswered}});
 }
 
+TEST(Scan, LooksAtItsPriorityChannelAgainOnceItsUserHasEndedACallThatNobodyHasAnswered) {
+    const auto calls = [] {
+        startWith(LIST_WATCH);
+        SimController port;
+        port.ask("d012349-12345");
+        sim_RunUntil(9000);
+        port.ask("c");
+        scene_Carrier(REGION_A);
+        EXPECT_EQ(heardAfter(3000), "Region A");
+    };
+    const auto talks = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController().ask("g010005");
+        sim_RunUntil(7000);
+        buttons_Talk(true);
+        sim_RunUntil(15'000);
+    };
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t CALLS_PROFILE = 2;
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_opensWhenAnswered, CALLS_PROFILE, 0, 1);
+        scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, REGION_A});
+        scene_SetPriority(pages, LIST_WATCH, REGION_A);
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
+        pages.set(scanList_talkChannel, LIST_WATCH, 0, SELECTIVE);
+    };
+    sim_Fleet({{calls, change}, {talks}});
+}
+
 // Speech that isn't for its user holds it for three seconds, and amid the call they are over.
 TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
     const auto scans = [](SceneList list) {
@@ -956,6 +986,50 @@ TEST(Scan, StaysWithACallThatRingsBehindAnAlarmElsewhere) {
         scene_SetPriority(pages, LIST_WATCH, SELECTIVE);
     };
     sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(1000); }}, {calls}});
+}
+
+TEST(Scan, StaysWithWhomItsUserHasCalledBehindAnAlarmElsewhere) {
+    constexpr SceneChannel MDC1200{11};
+    const auto calls = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(55'000);
+        SimController().ask("d012346-12345");
+        sim_RunUntil(75'000);  // the alarm's minute is over, his call isn't
+        EXPECT_EQ(visitedIn(3000), 1);
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SELECTIVE, MDC1200});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_TALK_CHANNEL);
+        pages.set(scanList_talkChannel, LIST_WATCH, 0, SELECTIVE);
+        pages.set(scanList_leavesLanding, LIST_WATCH, 0, 1);
+    };
+    sim_Fleet({{calls, change}, {[] { callForHelpOnMdc1200(1000); }}});
+}
+
+TEST(Scan, StaysWithACallThatRingsAsTheConversationBeforeItEnds) {
+    const auto scans = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(7000);
+        EXPECT_EQ(talk(), "Selective");
+        sim_RunUntil(55'000);
+        EXPECT_TRUE(rxCall_IsInCall());
+        EXPECT_EQ(visitedIn(3000), 1);
+    };
+    const auto calls = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        port.ask("g010005");
+        for (const uint32_t ms : {4000, 13'000}) {
+            sim_RunUntil(ms);
+            port.ask("d012345-12346");
+        }
+        sim_RunUntil(58'000);
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SELECTIVE, REGION_A});
+    };
+    sim_Fleet({{scans, change}, {calls}});
 }
 
 TEST(Scan, StaysWithASelectiveCallUntilItsUserHasAnsweredWhoeverTalksOnThePriorityChannel) {

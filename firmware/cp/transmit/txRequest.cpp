@@ -181,10 +181,10 @@ bool letsOthersFirst() {
     return self.check == CHECK_AWAITS_VETO &&
            (txKind == TX_KIND_REPLY || txKind == TX_KIND_OWN_DATA);
 }
-void postponeCheck() {
+Waiting stopCheck() {
     if (void (*cancel)() = ctxParam_VetoCancel()) cancel();
-    self.queue[self.queued++] = std::exchange(self.current, {});
     self.check = CHECK_NOTHING;
+    return std::exchange(self.current, {});
 }
 
 void refuseWaiting(const Waiting& waiting) {
@@ -215,9 +215,7 @@ void abortQueue() {
 
 void endCheck(bool aborted) {
     if (self.check != CHECK_AWAITS_VETO) return;
-    if (void (*cancel)() = ctxParam_VetoCancel()) cancel();
-    self.check = CHECK_NOTHING;
-    end(std::exchange(self.current, {}), aborted);
+    end(stopCheck(), aborted);
     checkQueue();
 }
 
@@ -293,7 +291,7 @@ void cp_RequestTransmit(const TransmitRequest& request, TransmitAnswer answer,
                         bool needsDetection) {
     const Waiting waiting{request, answer, needsDetection};
     if (request.path == PATH_SPEECH && letsOthersFirst() && !isPathAwaited(request)) {
-        postponeCheck();
+        self.queue[self.queued++] = stopCheck();
         check(waiting);
         checkQueue();
     } else if (self.check == CHECK_NOTHING && self.queued == 0) {

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "cp/task/cpMessages.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
@@ -12,11 +11,6 @@
 #include "pers/talk/talkKeys.h"
 
 namespace {
-
-// Else a scan would leave whoever pauses for longer than between two overs.
-void tellScan(CpMessage event) {
-    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, event);
-}
 
 constinit struct {
     bool active;
@@ -30,7 +24,8 @@ void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     linkSlot_SetModeBits(KEY_MODE_WITHOUT_CALL);
     if (closesMonitor) chanLevel_Close(MONITOR_FOR_CALL, byUser);
     if (!wasActive) return;
-    if (self.opensMonitor) tellScan(CP_MSG_SCAN_CALL_ENDS);
+    // A call that rings meanwhile holds a scan itself.
+    if (self.opensMonitor && !rxCall_IsInCall()) persScan_OnCall(false);
     if (evenIfRinging || !rxCall_IsInCall()) {
         pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER, !byUser}});
     }
@@ -46,7 +41,7 @@ void callFlag_Set(bool opensMonitor) {
     linkSlot_ClearModeBits(KEY_MODE_WITHOUT_CALL);
     if (!opensMonitor) return;
     chanLevel_Open(MONITOR_FOR_CALL);
-    tellScan(CP_MSG_SCAN_CALL_BEGINS);
+    persScan_OnCall(true);  // else a scan would leave whoever pauses for longer than between overs
 }
 bool callFlag_IsActive() { return self.active; }
 bool callFlag_OpensMonitor() { return self.active && self.opensMonitor; }

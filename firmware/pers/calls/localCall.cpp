@@ -59,6 +59,9 @@ void tellOver(JobResult result) {
 }
 
 void end(CallOutcome outcome, CallFailure result) {
+    // Nobody answers it any more.
+    if (outcome != CALL_DONE && !callFlag_IsActive())
+        osMsg_Call<convScan_OnRing>(TASK_ID_CP, false);
     session().outcome = outcome;
     session().result = result;
     self.state = REQ_CALL_IDLE;

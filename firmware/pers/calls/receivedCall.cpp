@@ -237,7 +237,7 @@ void rxCall_Start(void* data) {
     callSess_Begin(SESSION_RECEIVED, std::exchange(self.service->session, nullptr));
     const CallType callType = callTypeOf(call());
     readSettings(callType);
-    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_BEGINS);
+    persScan_OnCall(true);
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
     if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
@@ -290,7 +290,7 @@ bool releaseData(void* data) {
     }
     self.service = nullptr;
     callSess_FlushMissedCandidate();
-    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
+    persScan_OnCall(false);
     return true;
 }
 

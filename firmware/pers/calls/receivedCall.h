@@ -9,8 +9,8 @@ void rxCall_OnSessionFreed();
 
 enum RxCallEnd : uint8_t { RX_END_MISSED = 1, RX_END_SEEN };  // a missed one goes to the inbox
 bool rxCall_RequestEnd(RxCallEnd reason);                     // false: there was none
-void rxCall_EndRing();  // it would cover whoever talks. An alarm's goes on, and one that isn't
-                        // logged
+// It would cover whoever talks. An alarm's goes on, and one that isn't logged.
+void rxCall_EndRing();
 void rxCall_ForceOver();
 
 void rxCall_OnUserRequest();  // it has rung for long enough

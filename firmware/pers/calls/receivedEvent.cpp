@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "cp/channel/presentChannel.h"
+#include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/requestTx.h"
@@ -26,13 +27,10 @@ namespace {
 // PTT answers where a scan stands, so that it stays with whoever has called for help.
 constexpr uint32_t SCAN_STAYS_MS = 60'000;
 
-void tellScan(CpMessage event) {
-    if (persScan_IsActive()) osMsg_SendEvent(TASK_ID_CP, event);
-}
-
-// A call that has come meanwhile, on a priority channel, holds it itself.
+// A call that has come meanwhile, or that its user has made, holds it itself.
 void letScanGo(TimeoutHolder*) {
-    if (!pers_IsReceivedCall(pers_CurrentServiceKind())) tellScan(CP_MSG_SCAN_CALL_ENDS);
+    const bool isCalled = pers_IsReceivedCall(pers_CurrentServiceKind());
+    if (!isCalled && !callFlag_OpensMonitor()) persScan_OnCall(false);
 }
 
 constinit struct { TimeoutHolder scanStays{nullptr, letScanGo}; } self{};
@@ -271,7 +269,7 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
         callPres_FromCallEvent(call);
     }
     if (isAlarm) {
-        tellScan(CP_MSG_SCAN_CALL_BEGINS);
+        persScan_OnCall(true);
         baseLib_TimeoutArm(&self.scanStays, SCAN_STAYS_MS);
         chanLevel_OpenForHelp(call.profile);
     }

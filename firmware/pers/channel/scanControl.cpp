@@ -532,6 +532,11 @@ void persScan_StoreActiveFlag(bool active) {
 
 void persScan_AnnounceReset() { pers_PostFor(REQUESTER_UI, ScanReset{.entry = NONE}); }
 
+void persScan_OnCall(bool begins) {
+    if (!self.active) return;
+    osMsg_SendEvent(TASK_ID_CP, begins ? CP_MSG_SCAN_CALL_BEGINS : CP_MSG_SCAN_CALL_ENDS);
+}
+
 void persScan_OnHook(bool on) {
     // One that begins has been told of the hook as it was then.
     const bool begins = !self.active && self.pendingSlot != ACT_NO_SLOT;

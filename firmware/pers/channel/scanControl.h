@@ -36,6 +36,8 @@ bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its ow
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it
 bool persScan_OccupiesChannel();            // nobody may ask for another one
 
+void persScan_OnCall(bool begins);  // which keeps it on its channel
+
 // --- For the list of those who hold the channel
 
 bool persScan_RoutesChannels();  // the user chooses channels within the scan

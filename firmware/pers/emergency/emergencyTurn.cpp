@@ -227,9 +227,9 @@ bool emergencyTurn_LeavesTimeToAnswer(SoftTimer* timer) {
     return !emergencyTurn_AreOthersInNeed() && waitForSilence(timer, REPLY_MS, LONGEST_REPLIES_MS);
 }
 
-uint32_t emergencyTurn_YieldMs(uint32_t overs, bool isRepeated) {
+uint32_t emergencyTurn_YieldMs(uint32_t overs, bool hasCalledOften) {
     if (emergencyTurn_AreOthersInNeed())
-        return yieldMs(SLOTS, 0) + (isRepeated ? SLOTS * SLOT_MS : 0);
+        return yieldMs(SLOTS, 0) + (hasCalledOften ? SLOTS * SLOT_MS : 0);
     const uint32_t number = ownAnalogNumber();
     return yieldMs(FEW_SLOTS, overs * (1 + 2 * (number / FEW_SLOTS + number / SLOTS)));
 }
@@ -241,9 +241,9 @@ bool emergencyTurn_Converses(SoftTimer* timer, uint32_t listenMs) {
 // Whoever has missed another one's alarm and its answer talks over him, and neither notices. The
 // words of neighbours end at different moments, and then one is heard.
 uint32_t emergencyTurn_FirstWordsMs() {
-    constexpr uint32_t LEAST_MS = 1500, APART_MS = 500, LENGTHS = 7;
+    constexpr uint32_t LEAST_MS = 1500, LONGER_MS = 500, LENGTHS = 7;
     if (!isOnDmr() || !emergencyTurn_AreOthersInNeed()) return 0;
-    return LEAST_MS + APART_MS * (dbGet_OwnNumber(emergency_Record().channel) % LENGTHS);
+    return LEAST_MS + LONGER_MS * (dbGet_OwnNumber(emergency_Record().channel) % LENGTHS);
 }
 
 bool emergencyTurn_GivesWayWithSpeech(SoftTimer* timer, uint32_t turnMs) {

@@ -24,7 +24,7 @@ bool emergencyTurn_HaveOthersTalked();   // within the last seconds: they conver
 
 // From the end of an over to the next call for help, which so many overs have kept waiting before.
 // Of several in need those go first who have called least.
-uint32_t emergencyTurn_YieldMs(uint32_t overs, bool isRepeated);
+uint32_t emergencyTurn_YieldMs(uint32_t overs, bool hasCalledOften);
 
 // Of several in need, one begins to talk, and the others notice that before it is their turn.
 void emergencyTurn_OnOthersCall(uint32_t caller);     // was received

@@ -22,9 +22,10 @@ void askPositions(PositionSubject subject, uint32_t value = 0) {
 void uiReq_Control1C15(CallControlOperation operation) {
     pers_Post(CallControl{.operation = operation, .option = uiState_Call().holdsRequestLock});
     uiEvt_StopCurrent();
+    if (operation != CALL_CONTROL_END) return;
+    uiCall_EndRinging();
     // At a site a call for help goes on, and the end of any other one is told.
-    const bool mayGoOn = uiState_IsTrunked() && uiState_NoticeB();
-    if (operation != CALL_CONTROL_END || mayGoOn) return;
+    if (uiState_IsTrunked() && uiState_NoticeB()) return;
     uiState_SetUiMode(UI_MODE_IDLE);
     ui_Signal(SIGNAL_REFRESH_HOME);
 }

@@ -112,10 +112,7 @@ bool digit_Collect(DigitSequence* result, char character, bool takesHash) {
 bool digit_Submit(UiMode mode, DigitSequence sequence) {
     if (mode == UI_MODE_IDLE) return true;
     if (sequence == DIGITS_STAR_HASH) {
-        if (uiState_HoldIs5()) {  // he rejects him, as with the soft key
-            call_EndParty(false);
-            uiCall_EndRinging();
-        }
+        if (uiState_HoldIs5()) call_EndParty(false);  // he rejects him, as with the soft key
         uiState_ControlOn();
     }
     if (sequence != DIGITS_HASH) return true;

@@ -211,7 +211,6 @@ void home_SoftKeyAction(UiKey key) {
             return endCall();
         case HOME_REJECTS:
             call_EndParty(false);  // whoever talks now doesn't mean him
-            uiCall_EndRinging();
             return endCall();
         case HOME_ANSWERS:
             uiReq_Control1C15(CALL_CONTROL_ANSWER);
