@@ -393,6 +393,7 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteIsNotKeptOnTheChannelOfA
             user_Presses("up");
             user_Waits(1500);
             EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+            EXPECT_EQ(simPanel_Text().find("Last group"), std::string::npos) << simPanel_Text();
             site.type("clear");
         }
     }});

@@ -84,7 +84,8 @@ void dmrCall_OfferRequest(const DmrAhoy& request, bool isData) {
 void dmrCall_OfferGrant(const DmrGrant& grant, uint32_t party) {
     dmrCall_SetPendingCall(grant);
     if (grant.isData) return dmrCall_OfferCall(DMR_OFFER_DATA_GRANT, DMR_OFFERS_DATA, party);
-    dmrCall_OfferCall(DMR_OFFER_VOICE_GRANT, DMR_OFFERS_VOICE, party);
+    dmrCall_OfferCall(DMR_OFFER_VOICE_GRANT,
+                      grant.mayBeOver ? DMR_OFFERS_WHAT_MAY_BE_OVER : DMR_OFFERS_VOICE, party);
 }
 
 bool dmrCall_AcceptOffer(uint32_t sequence) {

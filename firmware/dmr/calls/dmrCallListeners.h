@@ -32,6 +32,7 @@ enum DmrOfferedCall : uint32_t {
     DMR_OFFERS_VOICE,
     DMR_OFFERS_DATA,
     DMR_OFFERS_AMBIENT_LISTENING,
+    DMR_OFFERS_WHAT_MAY_BE_OVER,  // a group's call; the user knows nothing of it
 };
 using DmrOfferListener = void (*)(DmrOfferedCall call, TrunkAddress party, uint32_t sequence);
 void dmrCall_AddOfferListener(DmrOfferListener listener);

@@ -7,6 +7,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/calls/dmrAppended.h"
 #include "dmr/calls/dmrIdleData.h"
+#include "dmr/calls/dmrOffer.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/calls/dmrTrafficEvents.h"
@@ -68,7 +69,7 @@ void offer(const DmrGrant& grant) {
     DmrGrant outdated;
     static_cast<void>(dmrRx_TakeHandOver(&outdated));
     forgetLeftCall(&self.hold);
-    hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+    if (!grant.mayBeOver) hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
 }
 
@@ -93,13 +94,17 @@ void returnToCall(TimeoutHolder*) {
     if (dmrCall_GetPhase() == DMR_CALL_INACTIVE) dmrIdle_OnVoiceGrant(grant);
 }
 
-void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
+void tellOfCall(const DmrGrant& grant, bool joined) {
     dmrCall_ReportGrantedCall(grant, joined);
     hunt_SendCallMgrEvent(TRUNK_EVENT_CONNECTED);
     // Nobody is rung, but whoever comes back to his radio must still learn of a call for help.
     if (grant.emergency && grant.source != dmrCall_OwnUnit()) {
         dmrCall_SetPendingIndication(dmrCall_Address(grant.source), dmrReq_OptionsFromGrant(grant));
     }
+}
+
+void dmrIdle_TakeGrant(const DmrGrant& grant, bool joined) {
+    if (!grant.mayBeOver) tellOfCall(grant, joined);
     dmrCall_Event(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT, &grant);
 }
 
@@ -491,6 +496,12 @@ void dmrIdle_NoteCall(const DmrGrant& grant) {
     if (place == std::end(self.calls)) place--;
     std::rotate(std::begin(self.calls), place, place + 1);
     self.calls[0] = {grant, osClock_Milliseconds() + CALL_MS};
+}
+
+void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
+    dmrOffer_HoldForSpeech();
+    hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+    tellOfCall(grant, false);
 }
 
 void dmrIdle_ForgetCall(const DmrGrant& grant) {

@@ -27,8 +27,9 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 
 // The user has left this call, and isn't drawn in again while the site repeats its grant.
 void dmrIdle_RememberGroupCall(const DmrGrant& grant);
-void dmrIdle_NoteCall(const DmrGrant& grant);    // anybody's: he may choose its group
-void dmrIdle_ForgetCall(const DmrGrant& grant);  // it is over
+void dmrIdle_NoteCall(const DmrGrant& grant);            // anybody's: he may choose its group
+void dmrIdle_ForgetCall(const DmrGrant& grant);          // it is over
+void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group
 // Its call may go on. Choosing may have ended it, but not because he didn't want to hear it.
 void dmrIdle_OnGroupChosen(TrunkAddress group);
 void dmrIdle_ForgetLeftHelp();  // he has called somebody since, maybe because of it

@@ -9,6 +9,7 @@ namespace {
 
 constexpr uint32_t PRIORITY_DATA = 3;
 constexpr uint32_t PRIORITY_AMBIENT_LISTENING = 17;  // too low for the user to be told
+constexpr uint32_t PRIORITY_MAY_BE_OVER = 28;        // the user's own call comes first
 constexpr uint32_t PRIORITY_SPEECH = 30;
 
 enum ClientName : uint8_t { FOR_DATA, FOR_SPEECH };
@@ -86,6 +87,11 @@ void post(const uintptr_t*) {
 
 // --- Offers
 
+uint32_t priorityOf(DmrOfferedCall call) {
+    if (call == DMR_OFFERS_AMBIENT_LISTENING) return PRIORITY_AMBIENT_LISTENING;
+    return call == DMR_OFFERS_WHAT_MAY_BE_OVER ? PRIORITY_MAY_BE_OVER : PRIORITY_SPEECH;
+}
+
 // Calls of the IP gateway are for the data connection.
 void dmrOfferA_OnOffer(DmrOfferedCall call, TrunkAddress party, uint32_t sequence) {
     if (call != DMR_OFFERS_DATA || party.value == DMR_GATEWAY_IP) return;
@@ -104,8 +110,7 @@ void dmrOfferB_OnOffer(DmrOfferedCall call, TrunkAddress, uint32_t sequence) {
     switch (client.state) {
         case IDLE:
         case ASKS:
-            return ask(client,
-                       call == DMR_OFFERS_VOICE ? PRIORITY_SPEECH : PRIORITY_AMBIENT_LISTENING);
+            return ask(client, priorityOf(call));
         case HOLDS:
             client.state = TAKES_OVER;
             return dmrCall_Release();
@@ -142,4 +147,9 @@ void dmrOffer_Start() {
 void dmrOffer_Stop() {
     stop<FOR_DATA>(dmrOfferA_OnOffer);
     stop<FOR_SPEECH>(dmrOfferB_OnOffer);
+}
+
+void dmrOffer_HoldForSpeech() {
+    Client& client = self.clients[FOR_SPEECH];
+    if (client.state == HOLDS) pers_PostSlotRequest(&client.slot, PRIORITY_SPEECH);
 }

@@ -4,3 +4,4 @@
 
 void dmrOffer_Start();
 void dmrOffer_Stop();
+void dmrOffer_HoldForSpeech();  // the call that might have been over goes on

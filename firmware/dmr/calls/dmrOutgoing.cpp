@@ -602,7 +602,8 @@ bool dmrOutgoing_AcceptOffer(DmrOfferKind kind) {
         if (isKnown) dmrIncoming_WithdrawOwnCall(request().target);
         return true;
     }
-    const DmrGrant grant = dmrCall_PendingCall();
+    DmrGrant grant = dmrCall_PendingCall();
+    grant.mayBeOver = false;  // the user is told of it
     dmrCall_ReportGrantedCall(grant, false);
     dmrOutgoing_End(grant.isData ? DMR_PHASE_DATA_GRANT : DMR_PHASE_VOICE_GRANT,
                     TRUNK_EVENT_CONNECTED, &grant);

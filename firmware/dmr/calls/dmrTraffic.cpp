@@ -333,16 +333,20 @@ void enterJoining() {
     join();
 }
 
+void tellOnChannel() {
+    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.answersOwnCall;
+    const bool mayTalk = isAskedFor || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
+    hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
+    callMgr_TermPostSendSaved();  // "connected" would otherwise wait for the next message sent
+    hunt_SendSignalHold();
+}
+
 void completeJoin() {
     const bool rejoined = std::exchange(self.call.membership, CALL_JOINED) == CALL_REJOINS;
     dmrTch_OnJoined(rejoined);
     if (rejoined) return;
-    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.answersOwnCall || self.grant.mayBeOver;
-    const bool mayTalk = isAskedFor || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
-    hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
-    callMgr_TermPostSendSaved();  // "connected" would otherwise wait for the next message sent
+    if (!self.grant.mayBeOver) tellOnChannel();
     dmrCall_NotifyState(DMR_PHASE_JOINED);
-    hunt_SendSignalHold();
 }
 
 void enterJoined() {
@@ -473,12 +477,20 @@ TrunkEvent endOf(const CallState& call) {
     return callsForHelp && endedByNobody ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CLEARED;
 }
 
-void enterLeft() {
-    const CallState call = self.call;
-    if (self.grant.isData) dmrSd_Stop();
+void tellOfEnd(const CallState& call) {
+    if (self.grant.mayBeOver) {  // nobody knows of this call, but of the next one
+        if (call.offered) hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
+        return;
+    }
     if (call.end.reason) dmrCall_SendCleared(*call.end.reason);
     dmrCall_SendPendingIndication();
     hunt_SendCallMgrEvent(endOf(call));
+}
+
+void enterLeft() {
+    const CallState call = self.call;
+    if (self.grant.isData) dmrSd_Stop();
+    tellOfEnd(call);
     const bool stops = self.stopped;
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
@@ -684,6 +696,7 @@ void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
 
 // The site is told from the call's channel: the radio waits for that as long as the guard allows.
 void dmrTch_Release() {
+    if (self.grant.mayBeOver) return dmrTch_EndCall(TERM_CLEAR_BY_RADIO);
     auto& end = self.call.end;
     if (isIn(TCH_JOINING, TCH_JOIN_WAIT)) {
         if (end.plan == PLAN_RELEASE) return dmrTch_EndCall(TERM_CLEAR_NO_SERVICE);
@@ -712,8 +725,12 @@ bool dmrTch_EndsAtTimeLimit() {
 }
 
 void dmrTch_OnPartyHeard(uint32_t party) {
-    if (!std::exchange(self.grant.mayBeOver, false)) return;
-    if (party != self.grant.target) dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
+    if (!self.grant.mayBeOver || isLeaving()) return;
+    if (party != self.grant.target) return dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
+    self.grant.mayBeOver = false;
+    self.grant.answersOwnCall = true;  // he has chosen it: PTT that he holds already counts
+    dmrIdle_TellThatCallGoesOn(self.grant);
+    if (isIn(TCH_LISTEN_FIRST, TCH_RECEIVE)) tellOnChannel();
 }
 
 void dmrTch_SetOffered(bool offered) {

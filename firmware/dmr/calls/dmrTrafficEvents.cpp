@@ -81,6 +81,7 @@ void moveTo(const DmrGrant& grant) {
     DmrGrant moved = grant;
     moved.source = dmrTch_Call().source;
     moved.answersOwnHelp = dmrTch_Call().answersOwnHelp;
+    moved.mayBeOver = dmrTch_Call().mayBeOver;
     dmrTch_StageCall(moved);
 }
 
@@ -145,9 +146,6 @@ bool waitsForOtherToBegin() {
     if (isOnItsWay) return otherBegins();
     return self.oneTalker == OTHER_BEGINS && listens();
 }
-
-// The channel of a call that he comes to late may have got another one: its talker tells.
-bool mayTalkToStrangers() { return dmrTch_State() == TCH_RECEIVE && dmrTch_Call().mayBeOver; }
 
 bool mayTalkNow() {
     if (!dmrTch_IsTransmitAllowed() || self.oneTalker == OTHER_TALKS) return false;
@@ -365,9 +363,6 @@ bool dmrTch_PttRequest(DmrPtt ptt) {
         dmrTch_Event(TCH_ON_RELEASE);
     } else if (ptt == DMR_PTT_PRESS && waitsForOtherToBegin()) {
         self.pttWaits = true;
-    } else if (ptt == DMR_PTT_PRESS && mayTalkToStrangers()) {
-        self.pttWaits = true;
-        letOneTalk(OTHER_BEGINS, OTHER_BEGINS_MS);
     } else if (mayTalkNow()) {
         chanStat_PostExternalDetector(false);
         dmrTch_Event(mustProbe() ? TCH_ON_MUST_PROBE : TCH_ON_MAY_TRANSMIT);

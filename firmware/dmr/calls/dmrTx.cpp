@@ -156,6 +156,7 @@ void onSpeechSignal(const Heard& heard) {
     // PTT was let go while the radio asked whether the channel is free: this is what it asked with.
     if (!heard.ended && user && user->source == dmrCall_OwnUnit()) return;
     if (user) dmrTch_OnPartyHeard(user->target);
+    if (dmrTch_Call().mayBeOver) return;  // this may be strangers' speech
     dmrTch_Event(heard.ended ? TCH_ON_SPEECH_OVER : TCH_ON_SPEECH);
     if (dmrTch_State() != TCH_RECEIVE) return;
     if (isPrivacyHeader) return onPrivacyHeader(heard);

@@ -114,7 +114,7 @@ struct DmrGrant : DmrAddressed, DmrAppendedChannel {  // PV_GRANT, TV_GRANT, PD_
 
     bool answersOwnHelp;  // not on air: this radio had called the group for help, too
     bool answersOwnCall;  // nor is this: it had called the group itself
-    bool mayBeOver;       // nor this: its user has chosen the group since
+    bool mayBeOver;       // nor this: until its group is heard the user knows nothing of this call
 };
 
 // --- Answers, both ways
