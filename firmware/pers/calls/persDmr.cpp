@@ -34,6 +34,7 @@ void dmrCall_OnGuardExpired(TimeoutHolder*);
 
 constinit struct {
     bool placed;  // a unit is chosen, and nobody has talked yet
+    bool othersTalk;
     TimeoutHolder guard{.callback = dmrCall_OnGuardExpired};
 } self{};
 
@@ -114,6 +115,11 @@ void dmrCall_OnCallEnded(DmrCallState state) {
     callSess_StopAllQuiet();
 }
 
+void dmrCall_OnOthersTalk(bool talk) {
+    self.othersTalk = talk;
+    emergencyTurn_OnOthersTalk(talk);
+}
+
 void dmrCall_OnOverEnded() { pers_PostRequest1c2a(PowerIndication{}); }
 void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
 
@@ -137,7 +143,7 @@ constexpr DmrClientOps clientOps{
     .event = sigCall_PostDmrEvent,
     .result = sigCall_PostDmrResultEvent,
     .alarmAnswered = [](uint32_t inNeed) { toPers<emergRepeat_OnAlarmAnswered>(inNeed); },
-    .othersTalk = [](bool talk) { toPers<emergencyTurn_OnOthersTalk>(talk); },
+    .othersTalk = [](bool talk) { toPers<dmrCall_OnOthersTalk>(talk); },
     .overEnded = toPers<dmrCall_OnOverEnded>,
     .speechLost = toPers<emergencyTurn_OnSpeechLost>,
     .talkPermit = toPers<playTalkPermit>,
@@ -225,6 +231,7 @@ void dmrCall_EndNotice() {
     }
     pers_RaiseIndication(INDICATION_DMR_CALL_OVER);
 }
+bool dmrCall_DoOthersTalk() { return self.othersTalk; }
 
 bool dmrCall_StartFromDigits(Requester requester, const char* text) {
     return callNumber(requester, radioSvc_QueryProviderValue16(), text);

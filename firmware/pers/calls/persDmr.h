@@ -21,6 +21,7 @@ struct DmrCallRequest {
 };
 void dmrCall_StartService(const DmrCallRequest& request);
 void dmrCall_EndNotice();
+bool dmrCall_DoOthersTalk();  // whomever they call
 
 // False: it is no number, or no matter for DMR. What is dialled is a DialServiceKind.
 bool dmrCall_StartFromDigits(Requester requester, const char* text);

@@ -14,7 +14,6 @@
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
-#include "pers/emergency/emergencyTurn.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
@@ -229,7 +228,7 @@ bool isOnItsChannel() {
 // An alert has waited for the end of a call, whose talker may go on, or whose user may have gone to
 // another channel. With the monitor on the speaker is open in any case.
 bool wouldCoverOthers() {
-    return !isOnItsChannel() || (emergencyTurn_DoOthersTalkOnDmr() && callSess_IsCpReady());
+    return !isOnItsChannel() || (dmrCall_DoOthersTalk() && callSess_IsCpReady());
 }
 
 void rxCall_Start(void* data) {

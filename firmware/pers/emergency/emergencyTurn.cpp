@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "pers/calls/callSessions.h"
+#include "pers/calls/persDmr.h"
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergencyRecord.h"
@@ -67,7 +68,6 @@ constinit struct {
     std::optional<uint64_t> othersMs;  // the end of theirs
     bool converses;                    // he has talked since his last call
     uint32_t overs;                    // of others since then
-    bool talkOnDmr;                    // others do
     uint32_t yieldMs;                  // behind others, on an analog channel
     bool hasSpoken;                    // others and their answers come first then
     Other others[3];                   // the latest one first
@@ -164,8 +164,9 @@ bool emergencyTurn_IsBehindRepeater() {
     return !isOnDmr() && !dbGet_IsSimplex(channel) && !persRxOverride_IsOnFor(channel);
 }
 
-bool emergencyTurn_DoOthersTalk() { return dataMode_IsOn() && (!isOnDmr() || self.talkOnDmr); }
-bool emergencyTurn_DoOthersTalkOnDmr() { return self.talkOnDmr; }
+bool emergencyTurn_DoOthersTalk() {
+    return dataMode_IsOn() && (!isOnDmr() || dmrCall_DoOthersTalk());
+}
 
 bool emergencyTurn_HaveOthersTalked() {
     constexpr uint32_t CONVERSE_MS = 5000;
@@ -181,7 +182,6 @@ void emergencyTurn_OnOthersCall(uint32_t caller) {
     noteOthers();
 }
 void emergencyTurn_OnOthersTalk(bool talk) {
-    self.talkOnDmr = talk;
     const bool isLost = self.latestMs > osClock_Milliseconds();
     if (!talk) emergRepeat_OnSpeechEnded(!isLost);
 }

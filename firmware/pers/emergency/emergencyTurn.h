@@ -19,8 +19,7 @@ bool emergencyTurn_IsBehindRepeater();
 
 // A DMR repeater's carrier alone is nobody.
 bool emergencyTurn_DoOthersTalk();
-bool emergencyTurn_DoOthersTalkOnDmr();  // whether or not somebody needs help
-bool emergencyTurn_HaveOthersTalked();   // within the last seconds: they converse
+bool emergencyTurn_HaveOthersTalked();  // within the last seconds: they converse
 
 // From the end of an over to the next call for help, which so many overs have kept waiting before.
 // Of several in need those go first who have called least.
