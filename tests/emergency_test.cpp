@@ -292,7 +292,6 @@ TEST(Emergency, CallsAgainThoughSomebodyTalksOnBehindItsUser) {
 
 TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
     onRadio(nullptr, [] {
-        constexpr SceneChannel MDC1200{11};
         SimController().ask("g040001", 1000);
         scene_Carrier(MDC1200);
         sim_RunFor(1000);
@@ -310,7 +309,6 @@ TEST(Emergency, CallsInAPauseOfALivelyConversationWhateverItsNumber) {
 
 TEST(Emergency, LetsSomebodyFinishWhoHasBegunRightBehindAnOver) {
     onRadio(nullptr, [] {
-        constexpr SceneChannel MDC1200{11};
         SimController().ask("g040001", 1000);
         scene_Carrier(MDC1200);
         sim_RunFor(5000);
@@ -326,7 +324,6 @@ TEST(Emergency, LetsSomebodyFinishWhoHasBegunRightBehindAnOver) {
 
 // Its carrier stays through the pauses, so nothing shows whether a call has met one.
 TEST(Emergency, CallsAgainAmidAConversationBehindARepeater) {
-    constexpr SceneChannel MDC1200{11};
     const auto withRepeater = [](Personality& pages) {
         pages.set(channel_transmitHz, MDC1200, 0, 431'700'000);
     };
@@ -340,7 +337,6 @@ TEST(Emergency, CallsAgainAmidAConversationBehindARepeater) {
 }
 
 TEST(Emergency, LeavesTimeForAnAnswerBehindTwoSelectiveCallsBehindARepeater) {
-    constexpr SceneChannel SELECTIVE{5};
     const auto withRepeater = [](Personality& pages) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
         pages.set(channel_transmitHz, SELECTIVE, 0, 431'700'000);
@@ -386,7 +382,6 @@ TEST(Emergency, SoonOpensItsMicrophoneAmidAConversationBehindARepeater) {
 // Nobody has heard the call over which somebody else has begun to talk.
 TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
     onRadio(nullptr, [] {
-        constexpr SceneChannel MDC1200{11};
         SimController().ask("g040001", 1000);
         ask(EMERGENCY_TOGGLE);
         for (int looks = 0; looks < 50 && !rfBlock_OnAir().keyed; looks++) sim_RunFor(0);
@@ -402,7 +397,6 @@ TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
 
 TEST(Emergency, SoonOpensItsMicrophoneAgainWhereOthersHaveTalkedOverItsUser) {
     onRadio(nullptr, [] {
-        constexpr SceneChannel SIMPLEX{1};
         scene_Carrier(SIMPLEX);
         sim_RunFor(1000);
         ask(EMERGENCY_TOGGLE);
@@ -418,7 +412,6 @@ TEST(Emergency, SoonOpensItsMicrophoneAgainWhereOthersHaveTalkedOverItsUser) {
 // Colleagues converse on behind it, with hardly a pause: nobody may have understood him.
 TEST(Emergency, OpensItsMicrophoneInAnyPauseWhileItsUserHasOnlyPressedPtt) {
     onRadio(nullptr, [] {
-        constexpr SceneChannel SIMPLEX{1};
         scene_Carrier(SIMPLEX);
         sim_RunFor(1000);
         ask(EMERGENCY_TOGGLE);
@@ -803,7 +796,6 @@ TEST(Emergency, MakesWayForTheUsersSpeechAndChoice) {
 }
 
 TEST(Emergency, GoesOnCallingWhereverItsUserGoesAndThoughHeTalksThereAtOnce) {
-    constexpr SceneChannel MDC1200{11};
     const Change allowsNoneOnSimplex = [](Personality& pages) {
         constexpr uint32_t ANALOG = 1;
         with(Set{emergency_mayChangeChannel, 1})(pages);
@@ -902,7 +894,6 @@ TEST(Emergency, ItsMicrophoneLeavesTimeForAnswersBehindPttThatWasHeard) {
 }
 
 TEST(Emergency, ItsMicrophoneDoesNotCoverTheAnswerToWhatItsUserHasSaidAmidItsCalls) {
-    constexpr SceneChannel MDC1200{11};
     for (const uint32_t pauseMs : {1000, 1500, 2000, 2500, 3000}) {
         SCOPED_TRACE(pauseMs);
         onRadio(with(Set{emergency_callCount, 1}, Set{emergency_callPauseMs, pauseMs}), [] {
@@ -1277,7 +1268,6 @@ TEST(Emergency, GoesOnBehindARestartWhereItsScanHasCalled) {
 }
 
 TEST(Emergency, GivesTheRadioBackToItsScanAlsoIfItsUserHasGoneElsewhereMeanwhile) {
-    constexpr SceneChannel MDC1200{11};
     constexpr uint32_t FALLS_MS = 10'000;
     for (const bool restarts : {false, true}) {
         SCOPED_TRACE(restarts);
@@ -1551,7 +1541,6 @@ TEST(Emergency, IsHeardOnAQuietChannelThoughColleaguesCallEachOther) {
 
 // They have just heard him, and don't call him first.
 TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
-    constexpr SceneChannel MDC1200{11};
     const auto quiet = [](Personality& pages) {
         constexpr uint16_t MDC1200_PROFILE = 4;
         pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
@@ -1612,7 +1601,6 @@ TEST(Emergency, ItsUserHearsThoseWhoAnswerOnAQuietDmrChannel) {
 }
 
 TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
-    constexpr SceneChannel MDC1200{11};
     constexpr struct {
         uint32_t monitorSeconds, overs, pauseMs;
         bool wasElsewhere;  // it had a channel of its own

@@ -41,6 +41,15 @@ void goOffSlowly() {
     sim_RunFor(1000);
 }
 
+void expectCallForHelpAfterRestart() {
+    const SimEnd end = sim_Boot(~0u, [] {
+        sim_RestartRadio();
+        sim_RunFor(8000);
+        EXPECT_TRUE(sysman_IsInEmergency());
+    });
+    EXPECT_EQ(end, SIM_FINISHED);
+}
+
 }  // namespace
 
 TEST(Power, IgnitionAndSupplyDecideWhetherTheRadioStarts) {
@@ -144,12 +153,7 @@ TEST(Power, WhoCallsForHelpWhileItGoesOffAndOnAgainIsHeard) {
         sim_RunFor(100'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);
-    const SimEnd next = sim_Boot(~0u, [] {
-        sim_RestartRadio();
-        sim_RunFor(8000);
-        EXPECT_TRUE(sysman_IsInEmergency());
-    });
-    EXPECT_EQ(next, SIM_FINISHED);
+    expectCallForHelpAfterRestart();
 }
 
 // A moment later his button would have woken it.
@@ -164,12 +168,7 @@ TEST(Power, WhoCallsForHelpAsItGoesOffIsHeard) {
         sim_RunFor(100'000);
     });
     EXPECT_EQ(end, SIM_RESTARTED);
-    const SimEnd next = sim_Boot(~0u, [] {
-        sim_RestartRadio();
-        sim_RunFor(8000);
-        EXPECT_TRUE(sysman_IsInEmergency());
-    });
-    EXPECT_EQ(next, SIM_FINISHED);
+    expectCallForHelpAfterRestart();
 }
 
 TEST(Power, WhoTouchesTheOrangeKeyAsItGoesOffAndOnAgainCallsNobody) {

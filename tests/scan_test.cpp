@@ -947,7 +947,6 @@ TEST(Scan, StaysForACallThatFollowsOnOthersSpeech) {
 
 // PTT would else answer whoever talks elsewhere meanwhile.
 TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
-    constexpr SceneChannel MDC1200{11};
     const auto scans = [] {
         startWith(LIST_WATCH);
         sim_RunUntil(9000);
@@ -962,7 +961,6 @@ TEST(Scan, StaysWithWhoeverCallsForHelpOnAnMdc1200Channel) {
 }
 
 TEST(Scan, StaysWithACallThatRingsBehindAnAlarmElsewhere) {
-    constexpr SceneChannel MDC1200{11};
     const auto scans = [] {
         startWith(LIST_WATCH);
         sim_RunUntil(75'000);  // the alarm's minute is over, the call's isn't
@@ -989,7 +987,6 @@ TEST(Scan, StaysWithACallThatRingsBehindAnAlarmElsewhere) {
 }
 
 TEST(Scan, StaysWithWhomItsUserHasCalledBehindAnAlarmElsewhere) {
-    constexpr SceneChannel MDC1200{11};
     const auto calls = [] {
         startWith(LIST_WATCH);
         sim_RunUntil(55'000);
@@ -1064,7 +1061,6 @@ TEST(Scan, StaysWithASelectiveCallUntilItsUserHasAnsweredWhoeverTalksOnThePriori
 
 // Whoever needs help opens his microphone later, where the scan then has to come by.
 TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
-    constexpr SceneChannel MDC1200{11};
     const auto scans = [] {
         startWith(LIST_WATCH);
         sim_RunUntil(9000);

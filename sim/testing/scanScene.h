@@ -15,6 +15,7 @@ enum SceneChannel : uint16_t {  // records of table channelEntry
     REGION_A = 8,
     REGION_B,
     REGION_C,
+    MDC1200,
 };
 enum SceneList : uint16_t { LIST_SCAN, LIST_VOTING, LIST_WATCH };  // records of table scanList
 constexpr uint16_t SCENE_TONE = 885;                               // of WITH_CTCSS; 0.1 Hz
