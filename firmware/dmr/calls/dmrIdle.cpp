@@ -15,8 +15,8 @@
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
 #include "platform/BaseLibrary/timeout.h"
-#include "platform/osClock.h"
 #include "trunking/hunting/huntController.h"
+#include "trunking/system/grantedCalls.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntReports.h"
@@ -27,22 +27,15 @@ enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
 // A site asks a called radio that hasn't answered again within that time.
 constexpr uint32_t ASKS_AGAIN_MS = 500;
-constexpr uint32_t CALL_MS = 30'000;  // most are over by then
-constexpr size_t KNOWN_CALLS = 8;
 constexpr uint32_t MAY_TALK_FIRST_MS = 150;  // whoever chooses his group by PTT calls it
 
 void forgetLeftCall(TimeoutHolder* hold);
 void endLeftCall(TimeoutHolder* listening);
 void returnToCall(TimeoutHolder*);
 
-struct KnownCall {
-    DmrGrant grant;
-    uint64_t untilMs;
-};
-
 constinit struct {
     std::optional<DmrGrant> leftCall;
-    KnownCall calls[KNOWN_CALLS];  // one for each traffic channel, the latest first
+    GrantedCalls<DmrGrant> calls;
     uint32_t chosenGroup;
     TimeoutHolder returning{.callback = returnToCall};
     TimeoutHolder hold{.callback = forgetLeftCall};
@@ -75,21 +68,18 @@ void offer(const DmrGrant& grant) {
 
 // Some sites name the frequencies in place of a channel.
 auto isOnChannelOf(const DmrGrant& grant) {
-    return [&](const KnownCall& call) {
-        return call.grant.channelHandle == grant.channelHandle &&
-               call.grant.rxFrequencyHz == grant.rxFrequencyHz;
+    return [&](const DmrGrant& other) {
+        return other.channelHandle == grant.channelHandle &&
+               other.rxFrequencyHz == grant.rxFrequencyHz;
     };
 }
 
 void returnToCall(TimeoutHolder*) {
-    // The grant of a call for help comes again. One that is over would alarm him anew.
-    const auto isItsCall = [](const KnownCall& call) {
-        return call.grant.isGroupCall && !call.grant.isData && !call.grant.emergency &&
-               call.grant.target == self.chosenGroup;
-    };
-    const auto call = std::ranges::find_if(self.calls, isItsCall);
-    if (call == std::end(self.calls) || osClock_Milliseconds() >= call->untilMs) return;
-    DmrGrant grant = call->grant;
+    const DmrGrant* call = self.calls.find([](const DmrGrant& granted) {
+        return granted.isGroupCall && !granted.isData && granted.target == self.chosenGroup;
+    });
+    if (!call) return;
+    DmrGrant grant = *call;
     grant.mayBeOver = true;
     if (dmrCall_GetPhase() == DMR_CALL_INACTIVE) dmrIdle_OnVoiceGrant(grant);
 }
@@ -465,7 +455,7 @@ void dmrIdle_Leave() {
 }
 void dmrIdle_Stop() {
     forgetLeftCall(&self.hold);
-    std::ranges::fill(self.calls, KnownCall{});
+    self.calls = {};
     baseLib_TimeoutCancel(&self.returning);
     dmrIdle_Leave();
 }
@@ -490,12 +480,9 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     holdLeftCall();
 }
 
-// Not each site repeats its grants for those who choose a group amid its call.
 void dmrIdle_NoteCall(const DmrGrant& grant) {
-    auto place = std::ranges::find_if(self.calls, isOnChannelOf(grant));
-    if (place == std::end(self.calls)) place--;
-    std::rotate(std::begin(self.calls), place, place + 1);
-    self.calls[0] = {grant, osClock_Milliseconds() + CALL_MS};
+    dmrIdle_ForgetCall(grant);
+    self.calls.note(grant);
 }
 
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
@@ -504,9 +491,7 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
     tellOfCall(grant, false);
 }
 
-void dmrIdle_ForgetCall(const DmrGrant& grant) {
-    std::ranges::replace_if(self.calls, isOnChannelOf(grant), KnownCall{});
-}
+void dmrIdle_ForgetCall(const DmrGrant& grant) { self.calls.forget(isOnChannelOf(grant)); }
 
 void dmrIdle_OnGroupChosen(TrunkAddress group) {
     if (self.leftCall && self.leftCall->target == group.value) forgetLeftCall(&self.hold);

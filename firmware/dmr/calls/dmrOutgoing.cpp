@@ -397,7 +397,7 @@ void takeGrant(const DmrGrant& grant) {
     if (grant.source != request().source) {
         if (!grant.isGroupCall) return giveUp(TRUNK_EVENT_FAILED);
         taken.answersOwnHelp = callsForHelp();
-        taken.answersOwnCall = true;
+        taken.isAskedFor = true;
         return dmrOutgoing_End(DMR_PHASE_GROUP_TALKS, TRUNK_EVENT_INCOMING, &taken);
     }
     taken.emergency |= callsForHelp();

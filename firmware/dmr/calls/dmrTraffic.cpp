@@ -334,7 +334,7 @@ void enterJoining() {
 }
 
 void tellOnChannel() {
-    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.answersOwnCall;
+    const bool isAskedFor = dmrTch_IsOwnCall() || self.grant.isAskedFor;
     const bool mayTalk = isAskedFor || (!self.grant.isGroupCall && !dmrTch_IsListenedTo());
     hunt_SendCallMgrEvent(mayTalk ? TRUNK_EVENT_MAY_TALK : TRUNK_EVENT_ON_CHANNEL);
     callMgr_TermPostSendSaved();  // "connected" would otherwise wait for the next message sent
@@ -728,7 +728,7 @@ void dmrTch_OnPartyHeard(uint32_t party) {
     if (!self.grant.mayBeOver || isLeaving()) return;
     if (party != self.grant.target) return dmrTch_EndCall(TERM_CLEAR_BY_OTHER);
     self.grant.mayBeOver = false;
-    self.grant.answersOwnCall = true;  // he has chosen it: PTT that he holds already counts
+    self.grant.isAskedFor = true;  // PTT that he holds already counts
     dmrIdle_TellThatCallGoesOn(self.grant);
     if (isIn(TCH_LISTEN_FIRST, TCH_RECEIVE)) tellOnChannel();
 }

@@ -113,7 +113,7 @@ struct DmrGrant : DmrAddressed, DmrAppendedChannel {  // PV_GRANT, TV_GRANT, PD_
     bool fromLc;  // it came with speech
 
     bool answersOwnHelp;  // not on air: this radio had called the group for help, too
-    bool answersOwnCall;  // nor is this: it had called the group itself
+    bool isAskedFor;      // nor is this: its user had called or chosen the group
     bool mayBeOver;       // nor this: until its group is heard the user knows nothing of this call
 };
 

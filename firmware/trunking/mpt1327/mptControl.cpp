@@ -19,6 +19,7 @@
 #include "trunking/mptLink/mptAppended.h"
 #include "trunking/mptLink/mptPai.h"
 #include "trunking/system/bandPlan.h"
+#include "trunking/system/grantedCalls.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 
@@ -28,22 +29,12 @@ constexpr uint8_t ALHR = 4;
 constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
 constexpr uint32_t LATE_SECONDS = 10;
 constexpr uint32_t SILENT_CALL_MS = 20'000;  // the site has ended it by then
-constexpr uint32_t CALL_MS = 30'000;         // most are over by then
-constexpr size_t KNOWN_CALLS = 8;
-
-struct KnownCall {
-    MptGrant grant;
-    uint16_t site;
-    uint64_t untilMs;
-};
 
 constinit struct {
     MptGrant grant;
     MptGrant left;
-    uint16_t site;    // that has given the grant
-    uint64_t lateMs;  // when it has been missed, or left; the radio joins it no earlier
-
-    KnownCall calls[KNOWN_CALLS];  // one for each traffic channel, the latest first
+    uint64_t lateMs;  // when the grant has been missed, or left; the radio joins it no earlier
+    GrantedCalls<MptGrant> calls;
 } self{};
 
 // Data calls that the radio serves by itself, even when it is stunned.
@@ -114,25 +105,21 @@ void comeLater() {
     awaitEndOfBusiness();
 }
 
-// Not each site repeats its grants for those who choose a group amid its call.
+void forgetCallOn(uint16_t channel) {
+    self.calls.forget([&](const MptGrant& call) { return call.gtcChan == channel; });
+}
 void noteCall(const MptGrant& grant) {
-    auto place = std::ranges::find(self.calls, grant.gtcChan,
-                                   [](const KnownCall& call) { return call.grant.gtcChan; });
-    if (place == std::end(self.calls)) place--;
-    std::rotate(std::begin(self.calls), place, place + 1);
-    self.calls[0] = {grant, hunt_GetCurrentSystemNumber(), osClock_Milliseconds() + CALL_MS};
+    forgetCallOn(grant.gtcChan);
+    self.calls.note(grant);
 }
 
 void comeToCallOf(MptParty group, bool isReturn) {
-    const auto isItsCall = [&](const KnownCall& call) {
-        return calledOf(call.grant) == group && !call.grant.gtcData;
-    };
-    const auto call = std::ranges::find_if(self.calls, isItsCall);
-    if (call == std::end(self.calls) || osClock_Milliseconds() > call->untilMs) return;
-    self.grant = call->grant;
+    const MptGrant* call = self.calls.find(
+        [&](const MptGrant& granted) { return calledOf(granted) == group && !granted.gtcData; });
+    if (!call) return;
+    self.grant = *call;
     self.grant.isReturn = isReturn;
     self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
-    self.site = call->site;
     comeLater();
 }
 
@@ -181,7 +168,7 @@ bool follow(const MptGrant& grant, bool mayBeOver = false) {
     mpt_CloseIncoming();
     mpt_ForgetGtc();
     mptPai_SetCallEndMark(false);
-    for (KnownCall& call : self.calls) {
+    for (auto& call : self.calls.latest) {
         call.grant.mayBeAnothers |= call.grant.gtcChan != grant.gtcChan;
     }
     mpt_EnterPayload(grant.gtcChan, grant.gtcData, grant.gtcMatch, mayBeOver);
@@ -204,8 +191,8 @@ void completeGrant(const MptReceived& message) {
 
 bool takesGrant(const MptReceived& message) {
     const MptFields& gtc = message.fields;
-    const MptGrant grant{gtc.pfix, gtc.pfix,  gtc.ident1,       gtc.ident2,
-                         gtc.chan, gtc.dFlag, message.addrMatch};
+    const MptGrant grant{gtc.pfix, gtc.pfix,  gtc.ident1,        gtc.ident2,
+                         gtc.chan, gtc.dFlag, message.addrMatch, hunt_GetCurrentSystemNumber()};
     const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
     if (hunt_IsOnControlChannel() && !isSecondHalf) noteCall(grant);
     if (message.addrMatch == 0) {
@@ -227,10 +214,7 @@ bool takesGrant(const MptReceived& message) {
     if (isTurnedAway) mpt_WithdrawAnswer();
     const bool isWanted = !isTurnedAway && !mpt_IsRegistering() && wants(self.grant);
     mpt_ForgetLateGrant();
-    if (!isWanted && mayComeLateTo(self.grant)) {
-        self.site = hunt_GetCurrentSystemNumber();
-        comeLater();
-    }
+    if (!isWanted && mayComeLateTo(self.grant)) comeLater();
     if (!isWanted) return false;
     const bool hasSecondHalf =
         gtc.ident2 == MPT_IDENT_OTHER_PREFIX && (message.addrMatch & MPT_MATCH_GROUP);
@@ -369,7 +353,7 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 bool mpt_FollowLateGrant() {
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
     if (osClock_Milliseconds() < self.lateMs) return false;
-    const bool isHere = mpt_IsSameSite(self.site, hunt_GetCurrentSystemNumber());
+    const bool isHere = mpt_IsSameSite(self.grant.site, hunt_GetCurrentSystemNumber());
     const bool isFollowed = mpt_MatchAddresses(self.grant.gtcPfix, self.grant.gtcIdent1) != 0;
     if (!isHere || !isFollowed || mpt_IsOutgoingEmergencyPending()) mpt_ForgetLateGrant();
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || !wantsLate(self.grant)) return false;
@@ -384,7 +368,6 @@ void mpt_ReturnToLateGrant() {
 }
 void mpt_LookElsewhere() {
     constexpr uint32_t LOOKS_MS = 3200;  // sites repeat every 2 s who needs help
-    self.site = hunt_GetCurrentSystemNumber();
     self.grant.isReturn = true;
     comeLater();
     self.lateMs += LOOKS_MS;
@@ -392,11 +375,7 @@ void mpt_LookElsewhere() {
 bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
-void mpt_ForgetCall() {
-    for (KnownCall& call : self.calls) {
-        if (call.grant.gtcChan == hunt_GetTrafficChannel()) call = {};
-    }
-}
+void mpt_ForgetCall() { forgetCallOn(hunt_GetTrafficChannel()); }
 
 void mpt_RememberGtc(bool goesOn) {
     const bool isOwnCall = self.grant.gtcMatch & MPT_MATCH_CALLER;

@@ -11,6 +11,7 @@ struct MptGrant {  // of the call
     uint16_t gtcChan;
     bool gtcData;
     uint8_t gtcMatch;    // MptAddrMatch
+    uint16_t site;       // that has given it
     bool isReturn;       // its user has just been in this call
     bool mayBeAnothers;  // its channel by now: the radio has been in another call since
 };
