@@ -399,6 +399,32 @@ TEST(Position, WaitsOnAnalogChannelsUntilAColleagueHasFinished) {
     }
 }
 
+// Each pause between two overs is free, but a report there covers the answer's first words.
+TEST(Position, OnAnalogChannelsWaitsUntilNobodyAnswersAnyMore) {
+    constexpr uint32_t DUE_MS = 10'000, ANSWERS_MS = 14'500, ENDS_MS = 20'000;
+    const auto drives = [](ScriptedRadio&) {
+        sim_RunUntil(DUE_MS);
+        EXPECT_FALSE(sim_TransmitsWithin(ENDS_MS - DUE_MS));
+        EXPECT_TRUE(sim_TransmitsWithin(6000));
+    };
+    const auto reportsAfter = [](uint32_t ms) {
+        return
+            [ms](Personality& pages) { pages.set(reportTriggers_everySeconds, 0, 0, ms / 1000); };
+    };
+    const auto asks = [](ScriptedRadio&) {
+        simDmr_Talk(DUE_MS - 1000, ANSWERS_MS - 2500);
+        sim_RunUntil(ANSWERS_MS - 2000);
+        EXPECT_FALSE(sim_TransmitsWithin(ENDS_MS - ANSWERS_MS + 2000));
+        sim_RunUntil(ENDS_MS + 6000);
+    };
+    const auto answers = [](ScriptedRadio&) {
+        simDmr_Talk(ANSWERS_MS, ENDS_MS);
+        sim_RunFor(6000);
+    };
+    sim_Fleet({tracking(drives, reportsAfter(DUE_MS)), tracking(asks, reportsAfter(DUE_MS + 3000)),
+               tracking(answers)});
+}
+
 // No thread of a radio that is off runs to the end of its part.
 void switchOffAt(uint32_t ms) {
     static SimEvent end{.run = [](SimEvent*) { _exit(testing::Test::HasFailure()); }};
@@ -564,12 +590,12 @@ TEST(Position, AReportThatComesDueBehindAMessageCoversNobody) {
         port.send("s3C00002009Hello");
         sim_RunUntil(TALKS_MS);
         EXPECT_FALSE(sim_TransmitsWithin(ENDS_MS - TALKS_MS));
-        sim_RunUntil(ENDS_MS + 5000);
+        sim_RunUntil(ENDS_MS + 7000);
     };
     const auto talks = [](ScriptedRadio& port) {
         sim_RunUntil(TALKS_MS);
         simDmr_Talk(TALKS_MS, ENDS_MS);
-        EXPECT_NE(reportsIn(writtenUntil(port, ENDS_MS + 5000)), "");
+        EXPECT_NE(reportsIn(writtenUntil(port, ENDS_MS + 7000)), "");
     };
     sim_Fleet({tracking(writes, reportsOnSelective(12)), tracking(talks, reportsOnSelective(60))});
 }

@@ -23,6 +23,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "settings/channels.h"
 #include "storage/config/dbGet.h"
 
@@ -174,6 +175,18 @@ void persLoc_OnFixDelivered(bool delivered) {
     pers_CancelPendingSelection(nullptr);
 }
 
+// Between two overs a report covers the beginning of the answer. Where the channel is never silent
+// for longer, it goes out in such a pause after 40 s.
+bool isAnswerDue(uint32_t triggers) {
+    constexpr uint32_t OF_DRIVING = LOCREP_TRIGGER_PERIODIC | LOCREP_TRIGGER_DISTANCE |
+                                    LOCREP_TRIGGER_HEADING | LOCREP_TRIGGER_SPEED;
+    constexpr uint8_t MOST_RETRIES = 20;
+    constexpr uint64_t ANSWER_MS = 3000;
+    const uint64_t spokenMs = dataMode_SpokenMs();
+    const bool isPause = spokenMs != 0 && osClock_Milliseconds() - spokenMs < ANSWER_MS;
+    return (triggers & ~OF_DRIVING) == 0 && isPause && self.reportRetries < MOST_RETRIES;
+}
+
 // Others talk. The radio may be barred from the channel then; and on an analog one nobody could
 // read a report that covers somebody's speech, but a carrier that never ends holds it up for a
 // minute only. Nor does it wait behind a message: once that is over, others may talk.
@@ -181,7 +194,8 @@ bool letsOthersFinish(uint32_t triggers) {
     constexpr uint8_t MOST_RETRIES = 30;
     const ChannelEntry entry = pers_GetLastUserTarget();
     const bool doOthersTalk = dataMode_IsOn();
-    if ((!doOthersTalk && !pers_IsMessageUnderWay()) || entry == ACT_NO_TARGET) {
+    const bool waits = doOthersTalk || pers_IsMessageUnderWay() || isAnswerDue(triggers);
+    if (!waits || entry == ACT_NO_TARGET) {
         self.reportRetries = 0;
         return false;
     }

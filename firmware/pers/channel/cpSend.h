@@ -20,8 +20,11 @@ void normalMode_InitLinkModules();
 bool dataMode_IsOn();  // somebody else transmits
 // Anybody does, without a repeater: of those who use another colour code only the carrier shows.
 bool dataMode_IsCarrierOn(ChannelEntry channel);
-bool dataMode_WasJustOn();    // also when this radio has begun to, and no longer hears him
-uint64_t dataMode_SinceMs();  // for how long that has been so, or not
+bool dataMode_WasJustOn();     // also when this radio has begun to, and no longer hears him
+uint64_t dataMode_SinceMs();   // for how long that has been so, or not
+uint64_t dataMode_SpokenMs();  // when somebody's speech has ended, or the user's own
+void dataMode_OnSpeechSent();
 void dataMode_OnStart();
+void dataMode_OnData();
 void dataMode_OnEnd();
 void emergencyHost_OnCpEvent();  // there was nothing to abort

@@ -129,6 +129,7 @@ void dataLinkFe_DropPart() { self.arriving.filled = 0; }
 
 void dataLinkFe_OnDataArrives() {
     chanLevel_OnData();
+    dataMode_OnData();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_DATA_ARRIVES);
 }
 void dataLinkFe_OnDataOver() {

@@ -194,6 +194,7 @@ void linkMachine_OnLinkReleased(uint8_t, uintptr_t) {
     self.user = CHANNEL_USER_NONE;
     if (isIn({LINK_AWAITS_END, LINK_PRESSED_AGAIN})) {
         emergRepeat_OnSpeechSent();
+        dataMode_OnSpeechSent();
         return step(LINK_END);
     }
     endByRadio(KEY_REFUSED);
