@@ -6,6 +6,7 @@
 #include "cp/signalling/selcall.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
+#include "pers/calls/callFlag.h"
 #include "pers/calls/callRequests.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
@@ -28,10 +29,12 @@
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
+#include "sim/testing/dmrRadios.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simRings.h"
@@ -735,6 +738,31 @@ TEST(Selcall, ThatRingsAsItsRadioIsSwitchedOffIsInTheCallLog) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
     };
     sim_Fleet({{[&] { eachStart_Run(called); }, onSelective}, {calls, onSelective}});
+}
+
+// The digits behind that would choose a channel.
+TEST(Selcall, TheNextNumberIsTypedWhileTheLastCallEndsByItself) {
+    const auto endsSoon = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 6);
+    };
+    const auto calls = [] {
+        ScriptedRadio port;
+        port.send(CALL_B);
+        sim_RunUntil(20'000);
+    };
+    const auto answers = [] {
+        const ScriptedRadio port;
+        simDmr_Talk(6000, 8000);
+        user_Chooses("Calls/Selective call");
+        simPanel_Press("1 2");
+        EXPECT_TRUE(callFlag_IsActive());
+        sim_RunUntil(16'000);
+        EXPECT_FALSE(callFlag_IsActive());
+        simPanel_Press("3 4 7");
+        EXPECT_EQ(simPanel_Text(), "Number / 12347 / Clear  Send");
+    };
+    sim_Fleet({{calls, endsSoon}, {answers, endsSoon}});
 }
 
 TEST(Selcall, IsReturnedFromTheCallLog) {

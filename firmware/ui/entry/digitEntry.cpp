@@ -163,7 +163,8 @@ bool onJob(const DigitEntryRecord& record, const JobResult& job) {
             return !leave();
         if (is(record, {SCREEN_UNLOCK_CODE})) return true;
         // No call has begun with these numbers yet.
-        if (is(record, {SCREEN_CHANNEL_NUMBER, SCREEN_DIAL_UNIT})) return false;
+        if (is(record, {SCREEN_CHANNEL_NUMBER, SCREEN_DIAL_UNIT, SCREEN_DIAL_PATTERN}))
+            return false;
     }
     const bool keeps =
         job.jobClass != JOB_CONNECTED || is(record, {SCREEN_DIAL_FREE, SCREEN_SEND_TONES});
