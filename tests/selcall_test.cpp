@@ -995,6 +995,24 @@ TEST(Selcall, OfTwoWhoAnswerAmidAnOversIdentityTheFirstIsHeardBehindIt) {
     }
 }
 
+TEST(Selcall, WhoAnswersWhileTheCarrierStandsBehindAnOversIdentityIsHeard) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"panel talk on"}}, 2000, {"p07"}},
+            {{{"panel talk off"}}, 1140, {"p08", "r00000FF12346", "r00030FF12346-12346"}},
+            {{{transmits(true)}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+            {{{}, {}, {transmits(true), "panel talk off"}}, 0, {}},
+        },
+        [](Personality& pages) {
+            setReply(pages);
+            pages.set(channel_identityCall, SELECTIVE, 0, REPLY);
+            pages.set(profile_identityAfterSpeech, CALLS_PROFILE, 0, 1);
+            pages.set(profile_identityOfAccessory, CALLS_PROFILE, 0, 1);
+            pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        });
+}
+
 TEST(Selcall, DisablesNoRadioWithTheDefaultPages) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,

@@ -19,6 +19,7 @@ constexpr size_t LONGEST_BLOCK = 13;
 constexpr size_t MOST_GATHERED = 48;
 constexpr uint32_t LEAD_IN_MS = 800;        // of a carrier, before the first tone
 constexpr uint32_t LONGEST_TONE_MS = 2000;  // the first one of a call may be long
+constexpr uint32_t CARRIER_STAYS_MS = 500;  // at most, behind the tones that end an over
 constexpr uint8_t MARK_TONE = 12;
 constexpr ParamField ownAddressFields[] = {selectiveCall_ownAddress, selectiveCall_ownAddress2,
                                            selectiveCall_ownAddress3};
@@ -45,7 +46,7 @@ constinit struct {
     DecoderState state;
     bool hearsTones;
     bool isBehindSpeech;  // so they are an identity
-    uint64_t toneBeganMs;
+    uint64_t toneBeganMs, overEndedMs;
     uint8_t lastTone = SELCALL_NO_TONE;
     uint8_t heldTones;
     Digits block;
@@ -255,6 +256,7 @@ void selcall_Evaluate(bool isFinal) {
 // --- Tones and gaps
 
 void endTones() {
+    if (selcall_HearsEndOfOver()) self.overEndedMs = osClock_Milliseconds();
     self.block = {};
     selcall_ResetReception();
     if (std::exchange(self.hearsTones, false)) selcall_Hooks()->signal(false);
@@ -391,6 +393,10 @@ bool selcall_IsReceiving() {
 }
 
 bool selcall_HearsEndOfOver() { return self.hearsTones && self.isBehindSpeech; }
+bool selcall_HasOverJustEnded() {
+    const uint64_t sinceMs = osClock_Milliseconds() - self.overEndedMs;
+    return sinceMs < CARRIER_STAYS_MS && chanStat_BusyForMs() > sinceMs;
+}
 uint32_t selcall_IdentityMs() {
     const SelcallChannelParams& config = selcall_Config();
     return (self.rawLength + config.firstToneFactor) * selcall_DigitTime() + config.tailMs;

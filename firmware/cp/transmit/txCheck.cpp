@@ -283,8 +283,8 @@ bool waitsForFreeChannel(const VetoQuestion& question) {
 }
 // Who answers at once finds the carrier, or the hang time, of somebody who has finished.
 bool isTailOfSpeech(const VetoQuestion& question) {
-    return !question.atOnce &&
-           (chanStat_IsEnding() || subSig_HasJustEnded() || mdc_HasOverJustEnded());
+    return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded() ||
+                                mdc_HasOverJustEnded() || selcall_HasOverJustEnded());
 }
 // On a channel that has positions a carrier may be one at first: their lead-in is that long.
 bool mayBePosition() {
