@@ -4,6 +4,7 @@
 #include "cp/task/stunKill.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/callArbiter.h"
+#include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/links.h"
 #include "settings/radio.h"
@@ -1769,6 +1770,31 @@ TEST(Bearers, WhoeverWritesLearnsThatItWasReadThoughTheBearerFailsAtFirst) {
             sim_RunFor(3000);
             EXPECT_TRUE(bearer.received[service].empty());
         }
+    });
+}
+
+TEST(Bearers, OneThatBringsManyMessagesAndTakesNoAnswerFillsLittleMemory) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.servesItself = [](ExampleMethod, const std::string& path, auto&) {
+            constexpr int NOT_YET = 3200;  // an empty message
+            return ExampleAnswer{path.ends_with("/response") ? NOT_YET : 0};
+        };
+        const uint32_t bytesBefore = osHeap_statistics.bytes;
+        for (int second = 0; second < 90; second++) {
+            bearer.received.clear();
+            for (int i = 0; i < 5; i++) {
+                bearer.type("status 5");
+                bearer.type("text Hello");
+            }
+            sim_RunFor(1000);
+        }
+        EXPECT_LT(osHeap_statistics.bytes - bytesBefore, 100'000U);
+        bearer.servesItself = [](auto...) { return ExampleAnswer{}; };
+        sim_RunFor(60'000);
+        EXPECT_LT(osHeap_statistics.bytes - bytesBefore, 20'000U);
+        sim_NewErrors();
     });
 }
 

@@ -21,6 +21,7 @@ struct BearerAnswer : TimeoutHolder {  // from osHeap_, until the bearer has tak
 constinit struct {
     uint32_t tickets;
     BearerObservation* observations;
+    uint32_t answersWaiting;  // to be told again
     char path[sizeof(BearerEndpoint::path) + sizeof(BearerPath::below)];
 } self{};
 
@@ -61,11 +62,20 @@ void tell(BearerAnswer* answer) {
     osHeap_Free(answer);
 }
 
+void tellAgain(TimeoutHolder* holder) {
+    self.answersWaiting--;
+    baseLib_TimeoutCancel(holder);  // its memory, too, ends here
+    tell(static_cast<BearerAnswer*>(holder));
+}
+
 void onAnswerTaken(const ClientResponse& response, uintptr_t argument) {
-    constexpr uint32_t MOST_TRIES = 10;
+    constexpr uint32_t MOST_TRIES = 10, MOST_WAITING = 50;
     auto* answer = reinterpret_cast<BearerAnswer*>(argument);
     const bool hasFailed = apiClient_MayAskAgain(response);
-    if (hasFailed && answer->tries < MOST_TRIES) return baseLib_TimeoutArm(answer, POLL_MS);
+    if (hasFailed && answer->tries < MOST_TRIES && self.answersWaiting < MOST_WAITING) {
+        self.answersWaiting++;
+        return baseLib_TimeoutArm(answer, POLL_MS);
+    }
     // Who doesn't know of it any more at a later try has taken it before.
     const BearerRequest& request = answer->request;
     if (request.handler && (hasFailed || answer->tries == 1))
@@ -101,8 +111,7 @@ bool apiClient_Send(const BearerRequest& request, CoapBytes payload) {
 void apiClient_Answer(const BearerRequest& request, CoapBytes payload) {
     BearerAnswer* answer = osHeap_New<BearerAnswer>();
     if (payload.size() > sizeof answer->payload) sysErr_FatalStop(payload.size());
-    baseLib_TimeoutInit(answer,
-                        [](TimeoutHolder* holder) { tell(static_cast<BearerAnswer*>(holder)); });
+    baseLib_TimeoutInit(answer, tellAgain);
     answer->request = request;
     answer->registration = apiBearer_RegistrationNumber(request.path.bearer);
     answer->length = payload.size();

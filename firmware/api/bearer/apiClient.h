@@ -42,7 +42,7 @@ bool apiClient_SendPayload(const BearerRequest& request, const Payload& payload)
 }
 
 // An answer that somebody beyond the bearer waits for: while the bearer fails, it is told again for
-// half a minute. The request's handler hears how that has ended.
+// half a minute, unless many others are. The request's handler hears how that has ended.
 void apiClient_Answer(const BearerRequest& request, CoapBytes payload);
 
 template <class Payload>
