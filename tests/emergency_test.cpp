@@ -379,6 +379,30 @@ TEST(Emergency, SoonOpensItsMicrophoneAmidAConversationBehindARepeater) {
     }
 }
 
+// Where only calls are heard, his speech would tell nobody of him.
+TEST(Emergency, CallsOnAmidAConversationBehindARepeaterWhereTheChannelIsQuiet) {
+    constexpr uint16_t SELECTIVE = 5, CALLS_PROFILE = 2;
+    const auto quietWithRepeater = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(channel_transmitHz, SELECTIVE, 0, 431'700'000);
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+    };
+    onRadio(quietWithRepeater, [] {
+        constexpr uint32_t CALL_MS = 3000;  // at most; speech takes longer
+        scene_Carrier(SceneChannel{SELECTIVE});
+        sim_RunFor(1000);
+        ask(EMERGENCY_TOGGLE);
+        int calls = 0;
+        for (uint32_t ms = 0, keyedMs = 0; ms < 30'000 && keyedMs < CALL_MS; ms += 50) {
+            sim_RunFor(40);
+            const bool isKeyed = rfBlock_OnAir().keyed;
+            calls += !isKeyed && keyedMs != 0;
+            keyedMs = isKeyed ? keyedMs + 50 : 0;
+        }
+        EXPECT_GT(calls, 2);
+    });
+}
+
 // Nobody has heard the call over which somebody else has begun to talk.
 TEST(Emergency, CallsAgainBehindAnOverThoughItsUserHasPressedPtt) {
     onRadio(nullptr, [] {

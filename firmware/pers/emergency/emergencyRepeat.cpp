@@ -99,8 +99,10 @@ bool isRepeatedWithTones() {
 }
 bool isCounted() { return emergency_Setting(emergency_calls) == EMERGENCY_CALLS_COUNTED; }
 bool isInHaste() { return self.isCovered && !self.wasHeard && self.calls < MOST_IN_HASTE; }
+// Where only calls are heard, his speech tells nobody of him.
 bool isSpeechNext() {
     return !emergencyTurn_AreOthersInNeed() &&
+           dbGet_ProfileOf(emergency_Record().channel, profile_quietUntilCalled) == 0 &&
            emergency_Setting(emergency_cycles) != EMERGENCY_CYCLES_NONE &&
            emergency_Setting(emergency_openMicrophoneSeconds) != 0;
 }
