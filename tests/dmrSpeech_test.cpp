@@ -316,6 +316,37 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
     EXPECT_EQ(simDmr_Count(air, "radio 2"), 0u) << air;
 }
 
+// His radio is heard until the superframe is over. Whom he has answered goes before others.
+TEST(DmrSpeech, PoliteRadioAnswersRightBehindTheReleasedKeyOfAnother) {
+    constexpr uint32_t ENDS_MS = 8000;
+    const auto polite = changing(channel_busyLockout, SIM_DMR_DIRECT, 5);
+    for (uint32_t answersMs = ENDS_MS + 50; answersMs <= ENDS_MS + 300; answersMs += 50) {
+        for (const bool amongOthers : {false, true}) {
+            SCOPED_TRACE(testing::Message() << answersMs << (amongOthers ? " among others" : ""));
+            const uint32_t heardMs = amongOthers ? ENDS_MS + 700 : answersMs + 900;
+            const auto talks = [=] {
+                simDmr_Talk(6000, ENDS_MS);
+                EXPECT_TRUE(simDmr_HearsAt(heardMs));
+                sim_RunUntil(answersMs + 2000);
+            };
+            const auto isAnswered = [=] {
+                if (!amongOthers) return;
+                simDmr_Talk(4000, 5000);
+                simDmr_Talk(answersMs, answersMs + 2000);
+            };
+            const auto other = [=] {
+                sim_RunUntil(answersMs);
+                buttons_Talk(true);
+                EXPECT_EQ(simDmr_HearsAt(answersMs + 1900), amongOthers);
+                buttons_Talk(false);
+            };
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks),
+                       simDmr_Radio(SIM_DMR_DIRECT, isAnswered, polite),
+                       simDmr_Radio(SIM_DMR_DIRECT, other, polite)});
+        }
+    }
+}
+
 // They are soon over, and he who holds the key needn't press it again.
 TEST(DmrSpeech, PoliteRadioTalksBehindTheDataOfAnother) {
     constexpr uint32_t WRITES_MS = 3000, LONGEST_WAIT_MS = 1200, ENDS_MS = 12'000;

@@ -33,6 +33,7 @@ struct DigitalChannelOps {
     void (*transmit)(const TransmitRequest& request, const SignallingItem& item);
     VetoAnswer (*mayTransmit)();
     bool (*isSoonFree)();                       // what others send isn't speech
+    bool (*isAnswered)();                       // whoever talks answers this radio
     void (*setDecidedHook)(void (*decided)());  // null: none
 
     DigitalActivity (*activity)();

@@ -52,6 +52,7 @@ constinit struct {
 
     bool checking;
     uint32_t packetMs;  // so long takes what it waits for; 0: that is no packet
+    bool isRestOfSpeech;
     uint64_t askedMs;
     uint64_t turnMs;  // when it may begin behind that; 0: that isn't over
     uint64_t lastMs;  // when it gives up
@@ -286,6 +287,14 @@ bool isTailOfSpeech(const VetoQuestion& question) {
     return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded() ||
                                 mdc_HasOverJustEnded() || selcall_HasOverJustEnded());
 }
+bool isOfKey(const VetoQuestion& question) {  // each of the three has its own kind
+    return !question.atOnce && question.txKind < TX_KIND_DATA;
+}
+// On DMR whoever has let go of his key is heard as a talker until his superframe is over.
+bool mayBeRestOfSpeech(const VetoQuestion& question) {
+    return isOfKey(question) && convSig_Mode() == SIGNALLING_MODE_DMR &&
+           chanMode_DigitalOps()->isInCall();
+}
 // On a channel that has positions a carrier may be one at first: their lead-in is that long.
 bool mayBePosition() {
     const uint16_t profile = dbGet_ProfileOfEntry(radioSvc_QueryProviderValue16());
@@ -294,8 +303,7 @@ bool mayBePosition() {
 // PTT waits for the end of somebody's position, status or identity: its user would have to press
 // again.
 bool isAmidPacket(const VetoQuestion& question) {
-    const bool isOfKey = question.txKind < TX_KIND_DATA;  // each of the three has its own kind
-    if (question.atOnce || !isOfKey) return false;
+    if (!isOfKey(question)) return false;
     if (convSig_Mode() == SIGNALLING_MODE_DMR) return chanMode_DigitalOps()->isSoonFree();
     return convData_IsReceiving() || selcall_HearsEndOfOver() || mayBePosition();
 }
@@ -303,8 +311,8 @@ uint32_t packetMs() { return selcall_HearsEndOfOver() ? selcall_IdentityMs() : L
 VetoAnswer judge(const VetoQuestion& question) {
     const VetoAnswer answer = judgeNow(question);
     if (answer == VETO_NONE) return answer;
-    const bool waits =
-        waitsForFreeChannel(question) || isTailOfSpeech(question) || isAmidPacket(question);
+    const bool waits = waitsForFreeChannel(question) || isTailOfSpeech(question) ||
+                       mayBeRestOfSpeech(question) || isAmidPacket(question);
     return waits ? VETO_LATER : answer;
 }
 
@@ -315,8 +323,10 @@ void answerWaiting(VetoAnswer answer) {
 }
 
 // Several may have waited for the end of the same packet. They begin in the order in which they
-// have pressed PTT, half as far apart, and the second hears the first.
+// have pressed PTT, half as far apart, and the second hears the first. Behind DMR speech whoever it
+// has answered begins at once, and the others LONGEST_CHECK_MS after they have pressed it.
 bool isTooSoon() {
+    if (self.isRestOfSpeech) return !chanMode_DigitalOps()->isAnswered();
     if (self.packetMs == 0) return false;
     const uint64_t nowMs = osClock_Milliseconds();
     if (self.turnMs == 0) self.turnMs = (nowMs + self.askedMs + self.packetMs) / 2;
@@ -349,6 +359,7 @@ void wait(const VetoQuestion& question) {
     if (const DigitalChannelOps* digital = chanMode_DigitalOps()) {
         digital->setDecidedHook(checkAgain);
     }
+    self.isRestOfSpeech = mayBeRestOfSpeech(question);
     self.packetMs = isAmidPacket(question) ? packetMs() : 0;
     self.askedMs = osClock_Milliseconds();
     self.turnMs = 0;

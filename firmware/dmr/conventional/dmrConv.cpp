@@ -399,6 +399,7 @@ constexpr DigitalChannelOps channelOps{
     .transmit = dmrConv_ServiceRequest,
     .mayTransmit = mayTransmit,
     .isSoonFree = dmrConv_IsSoonFree,
+    .isAnswered = dmrConv_IsAnswered,
     .setDecidedHook = dmrConv_SetDecidedHook,
     .activity = dmrConv_Phase,
     .hasSignal = dmrConv_SignalAboveThreshold,

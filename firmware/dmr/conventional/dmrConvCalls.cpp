@@ -53,6 +53,8 @@ constinit struct {
     uint32_t inNeed;  // who called for help in the present call, or in one before; 0: nobody
     uint32_t helped;  // the group whose call for help PTT has answered; 0: none
     bool audible;
+    bool hasTalked;      // nobody else has, in a call for this radio, since it did
+    bool isAnswered;     // whoever talks is the first one behind it
     bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
@@ -270,8 +272,11 @@ void onHeard(const Heard& heard) {
     self.call.priority = heard.priority;
     const bool hung = before == OUR_HANG || before == OTHERS_HANG;
     // The talker of a call that has ended may go on in the next one.
-    const bool isNewOver =
-        before != OURS || self.talker != talkerBefore || self.audible != wasAudible;
+    const bool isNewTalker = before != OURS || self.talker != talkerBefore;
+    const bool isNewOver = isNewTalker || self.audible != wasAudible;
+    if (self.state == OURS && isNewTalker && self.talker != ownAddress()) {
+        self.isAnswered = std::exchange(self.hasTalked, false);
+    }
     // The radio's own speech has ended that side, even where the same talker goes on behind it.
     if (self.state == OURS && heard.encrypted && self.hasSpeechKey) dmrConv_PrivacyGoesOn();
     const bool inNeed = heard.priority == DMR_PRIORITY_EMERGENCY || dmrConv_IsEmergency();
@@ -412,6 +417,7 @@ void dmrConv_OnAlarmShown() {
 bool dmrConv_IsInCall() { return self.state == OURS; }
 bool dmrConv_HasCall() { return self.state == OURS || self.state == OUR_HANG; }
 uint32_t dmrConv_Talker() { return self.talker; }
+bool dmrConv_IsAnswered() { return self.isAnswered || !self.call.group; }
 
 bool dmrConv_IsWithGateway() {
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
@@ -453,6 +459,7 @@ void dmrConv_OnOwnCallStarted() {
     dmrConv_StopHangTimer();
     const bool answers = talkKeyAnswers();
     self.hasChosen = false;
+    self.hasTalked = true;
     const DmrTrackedCall& call = self.call;
     if (answers) {
         const bool toDestination = call.group || call.source == ownAddress();

@@ -19,6 +19,7 @@ void dmrConv_SaveRestoreCall(LookNotice notice);
 bool dmrConv_IsInCall();    // somebody talks in a call of this radio
 bool dmrConv_HasCall();     // or it is that call's hang time
 uint32_t dmrConv_Talker();  // 0: nobody does
+bool dmrConv_IsAnswered();  // he, or who has just talked, answers this radio
 bool dmrConv_IsWithGateway();
 void dmrConv_NoteAlarm(uint32_t inNeed);  // PERS knows of it: his speech isn't another one
 void dmrConv_OnAlarmShown();
