@@ -16,6 +16,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/talk/monitorLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
@@ -738,6 +739,36 @@ TEST(Selcall, ThatRingsAsItsRadioIsSwitchedOffIsInTheCallLog) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
     };
     sim_Fleet({{[&] { eachStart_Run(called); }, onSelective}, {calls, onSelective}});
+}
+
+TEST(Selcall, WhoStartsHisEngineAmidACallOnAQuietChannelStillHearsHisPartner) {
+    constexpr uint32_t STARTS_MS = 10'000, TALKS_MS = 15'000, ENDS_MS = 18'000;
+    const auto waitUntil = [](uint32_t ms) {  // his radio's clock begins anew
+        while (fleetUser_NowMs() < ms) sim_RunFor(100);
+    };
+    const auto called = [=] {
+        if (fleetUser_NowMs() < STARTS_MS) {
+            simDmr_Talk(7000, 9000);
+            waitUntil(STARTS_MS);
+            panel_Do("ignition off 700");
+            sim_RunFor(10'000);
+        }
+        waitUntil(TALKS_MS + 500);
+        EXPECT_NE(audioPage_Text(), "speaker closed\n");
+        waitUntil(ENDS_MS + 9000);
+        EXPECT_EQ(chanLevel_GetLevel(), 0u);
+    };
+    const auto calls = [=] {
+        ScriptedRadio port;
+        port.send(CALL_B);
+        simDmr_Talk(TALKS_MS, ENDS_MS);
+    };
+    const auto quiet = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+        pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 8);
+    };
+    sim_Fleet({{calls, quiet}, {[&] { eachStart_Run(called); }, quiet}});
 }
 
 // The digits behind that would choose a channel.

@@ -17,7 +17,7 @@ struct PersistRecord {
     uint8_t wokenByLine;
     uint8_t answeredButtons;  // belongs to the emergency line
     uint8_t emergencyKeyTenths;
-    uint8_t unused1;
+    uint8_t opensSpeaker;  // belongs to the monitor
     uint8_t pending;  // from the stop until the record is saved
     uint8_t saved;
     uint8_t unused2[2];

@@ -5,6 +5,7 @@
 
 #include "cp/channel/signallingMode.h"
 #include "cp/speaker/rxUnmute.h"
+#include "cp/task/powerDown.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/channel/activityRequests.h"
@@ -18,6 +19,8 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/lines/functionSwitch.h"
 #include "pers/talk/talkKeys.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/profiles.h"
@@ -52,6 +55,7 @@ constinit struct {
     ChannelLevelState state;
     uint32_t level;
     bool evaluated;
+    bool wasOpen;          // in a call or by its user, until a restart
     uint8_t users;         // MonitorUser, added up
     uint64_t helpUntilMs;  // till then somebody may need it, and mustn't be missed
     Hearing hearing;
@@ -206,9 +210,16 @@ constexpr Cell next[LEVEL_STATES][MONITOR_EVENTS] = {
 
 // --- A new profile
 
+uint8_t& keptOpen() {
+    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->opensSpeaker;
+}
+
+// Whoever starts his engine amid a call on a quiet channel still hears his partner.
 ChannelLevelState firstState(uint16_t profile) {
     const bool opens = flag(profile_opensSquelch, profile) && !linkSlot_IsModeFlagSet();
-    if (paramDb_ReadField(monitor_timed)) return opens ? STATE_TIMED_BY_PROFILE : STATE_TIMED;
+    const bool goesOn = self.wasOpen && flag(profile_quietUntilCalled, profile);
+    if (goesOn || paramDb_ReadField(monitor_timed))
+        return opens ? STATE_TIMED_BY_PROFILE : STATE_TIMED;
     return opens ? STATE_BY_PROFILE : STATE_IDLE;
 }
 
@@ -302,6 +313,7 @@ void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
         pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, 3, 1);
     }
     setLevel(level);
+    if (!powerDown_IsUnderway()) keptOpen() = isTimed(self.state);
     if (event == MONITOR_END_TIMED) self.users = 0;
     if (!isTimed(self.state)) self.helpUntilMs = 0;
 }
@@ -343,6 +355,7 @@ void chanLevel_Init() {
     self.level = 0;
     self.users = 0;
     self.evaluated = false;
+    self.wasOpen = osTask_HasRestarted() && keptOpen() != 0;
     rxUnmute_AddListener(postBlockChange);
 }
 
