@@ -461,6 +461,26 @@ TEST(DmrCalls, AUnitThatIsChosenMakesWayForTheGroupWhateverHasEndedMeanwhile) {
     }
 }
 
+// The display still names his partner. The group would else hear what is meant for him.
+TEST(DmrCalls, WhoeverAnswersAloneJustAsTheGroupIsCalledIsHeardByHisPartnerAlone) {
+    constexpr uint32_t GROUP_MS = 7000;
+    for (uint32_t answersMs = GROUP_MS + 50; answersMs <= GROUP_MS + 350; answersMs += 50) {
+        SCOPED_TRACE(answersMs);
+        const auto calls = [=] {
+            SimController().ask("d72002");
+            simDmr_Talk(4000, 6000);
+            EXPECT_TRUE(simDmr_HearsAt(answersMs + 2500));
+        };
+        const auto answers = [=] { simDmr_Talk(answersMs, answersMs + 3000); };
+        const auto callsGroup = [=] {
+            simDmr_Talk(GROUP_MS, GROUP_MS + 1000);
+            EXPECT_FALSE(simDmr_HearsAt(answersMs + 2500));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, answers),
+                   simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
+    }
+}
+
 TEST(DmrCalls, WhoeverCallsOneUnitBehindAnotherTalksToTheSecond) {
     const SimSite repeater("repeater");
     const auto calls = [](uint32_t choosesMs) {

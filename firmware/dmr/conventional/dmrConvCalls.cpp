@@ -63,6 +63,7 @@ constinit struct {
         DmrTrackedCall party;  // whom PTT still calls, though his hang time is over
         RadioChannel channel;
         uint64_t untilMs;
+        bool isBeforeCall;  // or though another call has begun
     } late;
     std::optional<uint64_t> hangEndMs;  // empty: the timer doesn't run
     TimeoutHolder hang{.callback = onHangOver};
@@ -217,6 +218,10 @@ void beginCall(const Heard& heard) {
     const bool isMissed = heard.group && heard.priority != DMR_PRIORITY_EMERGENCY &&
                           (convScan_IsOnLook() || convScan_IsSearching());
     if (heard.ended && (isUseless || isMissed)) return setState(NO_CALL);
+    if (isForUs && !heard.ended && (talkKeyAnswers() || isUnitChosen())) {
+        keepForLatePtt(talkKeyAnswers() ? answerToCall() : self.own);
+        self.late.isBeforeCall = true;
+    }
     self.hasChosen = false;
     self.call = heard;
     if (heard.destination == gateway || heard.source == gateway) dmrConv_GatewayCallArrived();
@@ -426,7 +431,10 @@ bool dmrConv_IsWithGateway() {
 }
 
 DmrTrackedCall dmrConv_ReplyDestination() {
-    if (talkKeyAnswers() && !dmrConv_IsEmergency()) return answerToCall();
+    if (talkKeyAnswers() && !dmrConv_IsEmergency()) {
+        if (!self.late.isBeforeCall || !isPttLate()) return answerToCall();
+        self.hasChosen = true;
+    }
     if (dmrConv_IsEmergency()) {
         dmrConv_NoteOwnCall(dmrConv_GroupForHelp(), true);
     } else if (isPttLate()) {
