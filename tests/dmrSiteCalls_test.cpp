@@ -501,6 +501,29 @@ TEST(DmrSiteCalls, RingingEndsWhenTheCallerCancelsOrTheCalledDeclinesOrNobodyCom
     EXPECT_FALSE(site.hasPrinted("GRANT"));
 }
 
+TEST(DmrSiteCalls, WhoseGroupIsCalledWhileAnotherCallRingsHearsItAfterwards) {
+    const SimSite site("dmr");  // which grants a call once
+    const auto hearsHisGroup = [] {
+        EXPECT_EQ(simDmr_WhereAt(6), "5/2 in a call, hears");
+        EXPECT_EQ(simDmr_WhereAt(10), ON_CONTROL);
+    };
+    const auto caller = [=](TrunkedRadio& radio) {
+        radio.send("B72002");
+        hangUp(radio, 4);
+        hearsHisGroup();
+    };
+    const auto called = [=](TrunkedRadio&) {
+        EXPECT_EQ(simDmr_WhereAt(3.5), "5/1 rings");
+        hearsHisGroup();
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_Speak(2, 8);
+        hangUp(radio, 9);
+        simDmr_At(10);
+    };
+    simDmr_Calls(site, {caller, called, talker});
+}
+
 TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
     SimSite site("dmr");
     site.type("habit lateEntry on");

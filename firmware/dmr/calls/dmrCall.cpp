@@ -151,6 +151,8 @@ void routeGrant(const DmrMsg& message) {
     const auto& grant = dmrMsg_Fields<DmrGrant>(message);
     dmrIdle_NoteCall(grant);
     if (!meansThisRadio(message, grant)) return;
+    const bool hasOwnCall = self.phase == DMR_CALL_OUTGOING || self.phase == DMR_CALL_INCOMING;
+    if (hasOwnCall && grant.isGroupCall && !grant.isData) dmrIdle_SeekCall(grant.target);
     if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
@@ -277,9 +279,11 @@ void endCall(uint16_t nextChannel) {
     hunt_OnCallEnd(staysOnSite ? 0 : nextChannel | DMR_SLOTS);
     if (!dmrCall_SendPendingIndication()) dmrCall_SendNoMissedCall();
     dmrCall_SetPhase(DMR_CALL_INACTIVE);
+    dmrIdle_ReturnToCall();
 }
 
 void beginPayload(const DmrGrant& grant) {
+    dmrIdle_NoteJoined(grant);
     if (self.phase != DMR_CALL_PAYLOAD) {
         dmrCall_SetPhase(DMR_CALL_PAYLOAD);
         hunt_OnPayloadCall();

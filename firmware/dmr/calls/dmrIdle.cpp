@@ -36,7 +36,7 @@ void returnToCall(TimeoutHolder*);
 constinit struct {
     std::optional<DmrGrant> leftCall;
     GrantedCalls<DmrGrant> calls;
-    uint32_t chosenGroup;
+    uint32_t soughtGroup;  // chosen, or called beside a call of one's own; 0: none
     TimeoutHolder returning{.callback = returnToCall};
     TimeoutHolder hold{.callback = forgetLeftCall};
     TimeoutHolder listening{.callback = endLeftCall};
@@ -76,7 +76,7 @@ auto isOnChannelOf(const DmrGrant& grant) {
 
 void returnToCall(TimeoutHolder*) {
     const DmrGrant* call = self.calls.find([](const DmrGrant& granted) {
-        return granted.isGroupCall && !granted.isData && granted.target == self.chosenGroup;
+        return granted.isGroupCall && !granted.isData && granted.target == self.soughtGroup;
     });
     if (!call) return;
     DmrGrant grant = *call;
@@ -493,10 +493,18 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
 
 void dmrIdle_ForgetCall(const DmrGrant& grant) { self.calls.forget(isOnChannelOf(grant)); }
 
+void dmrIdle_SeekCall(uint32_t group) { self.soughtGroup = group; }
+void dmrIdle_NoteJoined(const DmrGrant& grant) {
+    if (grant.isGroupCall && grant.target == self.soughtGroup) self.soughtGroup = 0;
+}
+void dmrIdle_ReturnToCall() {
+    if (self.soughtGroup != 0) baseLib_TimeoutArm(&self.returning, MAY_TALK_FIRST_MS);
+}
+
 void dmrIdle_OnGroupChosen(TrunkAddress group) {
     if (self.leftCall && self.leftCall->target == group.value) forgetLeftCall(&self.hold);
-    self.chosenGroup = group.value;
-    baseLib_TimeoutArm(&self.returning, MAY_TALK_FIRST_MS);
+    dmrIdle_SeekCall(group.value);
+    dmrIdle_ReturnToCall();
     // A choice counts a moment after its last step: the call of a group that he has only passed may
     // have drawn him in meanwhile.
     const DmrGrant& call = dmrTch_Call();
