@@ -2261,6 +2261,32 @@ TEST(Bearers, TheRadioGoesFromItsSiteToOneAndBack) {
     }
 }
 
+TEST(Bearers, OneTakesOverThoughAUserHasCalledInVainSinceHisSiteIsLost) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto user = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            SimBearer bearer, other("other", 50'010);
+            bearer.join();
+            other.join();
+            site.type("level -140");
+            EXPECT_TRUE(simPanel_WaitFor("No service", 15'000));
+            panel_Do("talk on");
+            radio.listen(1000);
+            panel_Do("talk off");
+            EXPECT_TRUE(callMgr_HasCall());
+            EXPECT_EQ(bearer.choose(false), "2.04");
+            radio.listen(1000);
+            panel_Do("talk on");
+            EXPECT_TRUE(bearer.await("talk"));
+            panel_Do("talk off");
+            EXPECT_TRUE(other.choose(false).starts_with("5.03")) << "it has ended his call";
+            sim_NewErrors();  // of a hunt that is stopped half-way
+        };
+        sim_TrunkedFleet(system, {user});
+    }
+}
+
 TEST(Bearers, OneKeepsTheCallsWhileASiteOfTheOtherProtocolComesIntoReach) {
     const auto mixProtocols = [](Personality& pages) {
         huntScene_JoinProtocols(pages);

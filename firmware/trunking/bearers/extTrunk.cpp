@@ -24,6 +24,7 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/signallingBinding.h"
+#include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/selList.h"
 #include "trunking/reports/alarmReport.h"
 #include "trunking/reports/bearerSignal.h"
@@ -250,15 +251,18 @@ void extTrunk_OnSlotDenied(const uintptr_t*) {
     if (self.change.step == GATE_SUSPEND && self.change.chooser != BEARER_BY_ZONE) complete(false);
 }
 
-// The user's choice ends a call; a zone waits for its end; a passing wish is refused.
+// The user's choice ends a call, and a zone waits for its end. A passing wish is refused during
+// one, but ends what only waits for a site.
 void requestSlot(BearerChooser chooser) {
-    const bool isUsers = chooser == BEARER_BY_USER || chooser == BEARER_BY_RESUMING;
-    const bool isWish = chooser == BEARER_BY_NOBODY && !callMgr_HasCall();
-    if (!isUsers && !isWish && chooser != BEARER_BY_ZONE) return complete(false);
+    const bool isWish = chooser == BEARER_BY_NOBODY, hasCall = callMgr_HasCall();
+    const bool waitsForSite = hasCall && !isBound() && sigRec_HasNoService();
+    const bool endsCall = chooser == BEARER_BY_USER || chooser == BEARER_BY_RESUMING ||
+                          (isWish && waitsForSite && !callPhase_IsConnected(tcfg_GetCallPhase()));
+    if (!endsCall && chooser != BEARER_BY_ZONE && (!isWish || hasCall)) return complete(false);
     self.isSwitching = true;
     osMsg_Call<pers_SlotRequest>(
         TASK_ID_PERS, &self.slot,
-        isUsers ? TRUNK_PRIORITY_BEARER_SWITCH : TRUNK_PRIORITY_IDLE_BEARER_SWITCH,
+        endsCall ? TRUNK_PRIORITY_BEARER_SWITCH : TRUNK_PRIORITY_IDLE_BEARER_SWITCH,
         TRUNK_PRIORITY_BEARER_SWITCH, false, 0u);
 }
 
