@@ -648,6 +648,25 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
 }
 
 // As the controller calls the vehicle whose crew sends its status.
+// Its speaker closes after some seconds without speech, and somebody's message is none.
+TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
+    const auto waits = [](Personality& pages) {
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+        pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 6);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {"panel talk on"}}, 1000, {"", "p07 p00"}},
+            {{{}, {"panel talk off"}}, 5500, {"", "p08"}},
+            {{{}, {}, {"s0F00002009Hello"}}, 400, {}},
+            {{{"d012347-12345"}}, 5000, {"", "p3A r00030FF12347-12345", CALLED}},
+        },
+        waits);
+}
+
 TEST(Selcall, ThatMakesWayForACallBeforeItHasGoneOutHasFailed) {
     const auto waits = [](Personality& pages) {
         pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
