@@ -1092,7 +1092,7 @@ TEST(Emergency, IsStillShownToWhoeverWasReadingOfAnotherOne) {
         for (int i = 0; i < 2; i++) {
             EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / 07D")) << simPanel_Text();
             simPanel_Press("left");
-            sim_RunFor(500);  // no key clears what has just got onto the display
+            sim_RunFor(1000);  // no key clears what has just got onto the display
         }
         EXPECT_EQ(simPanel_Text(), "MDC1200 / Field / Zones  Menu");
     };

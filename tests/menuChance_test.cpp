@@ -353,7 +353,7 @@ void play(Scene& scene) {
     }
     const std::string home = simPanel_Text();
     EXPECT_TRUE(home.ends_with("  Menu")) << home;
-    user_Waits(500);  // no key counts for what has just got onto the display, as a text may have
+    user_Waits(1000);  // no key counts for what has just got onto the display, as a text may have
     user_Presses("right");
     EXPECT_TRUE(simPanel_WaitFor("Menu / [", 1000)) << simPanel_Text();
     user_Presses("left");

@@ -61,7 +61,7 @@ std::optional<std::string> written() {
 void clearAll(const std::string& home) {
     std::set<std::string> told;
     for (int i = 0; i < 12 && simPanel_Text() != home; i++) {
-        user_Waits(500);  // no key clears what has just got onto the display
+        user_Waits(1000);  // no key clears what has just got onto the display
         const std::string shown = simPanel_Text();
         const bool isNew = shown.find(" / Clear") == std::string::npos || told.insert(shown).second;
         EXPECT_TRUE(isNew) << "again: " << shown;

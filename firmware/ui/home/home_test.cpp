@@ -258,6 +258,7 @@ TEST(Home, AKeyThatWasMeantForTheMenuLeavesTheCallAloneThatTakesItsPlace) {
                 EXPECT_TRUE(call.starts_with("Call from / Unit 2002")) << call;
                 asked = 0;
                 EXPECT_EQ(user_Presses(key), call);
+                EXPECT_EQ(user_Presses(key), call);  // he hasn't noticed yet
                 EXPECT_EQ(asked, 0) << key;
                 user_Waits(500);
                 user_Presses("right");  // "Answer"

@@ -28,7 +28,8 @@ constexpr uint32_t STARTUP_HOLD_MS = 1500;
 constexpr uint32_t MODE_ANSWER_MS = 3000;
 
 // A key that comes sooner was pressed before, or meant for what a call has taken off the display.
-constexpr uint32_t READING_MS = 100, READING_OF_CALL_MS = 400;
+// Whoever walks through a menu presses one key after the other.
+constexpr uint32_t READING_MS = 100, READING_LABEL_MS = 400, READING_OF_CALL_MS = 900;
 
 constinit struct {
     PwRoot* root;
@@ -721,7 +722,7 @@ bool screen_Shows(UiKey key) {
         const bool hasCall = self.shown == self.defaultWindow;
         if (hasCall && shownForMs < READING_OF_CALL_MS) return false;
         if (key == UI_KEY_RIGHT && shownForMs < READING_MS) return false;
-        if (key == UI_KEY_LEFT && nowMs - self.renamedMs < READING_OF_CALL_MS) return false;
+        if (key == UI_KEY_LEFT && nowMs - self.renamedMs < READING_LABEL_MS) return false;
     }
     if (self.repaintCount == 0 || !self.drawingOn || !top) return true;
     if (self.shown != screen_GetTopWindow()) return false;
