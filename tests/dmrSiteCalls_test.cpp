@@ -524,6 +524,22 @@ TEST(DmrSiteCalls, WhoseGroupIsCalledWhileAnotherCallRingsHearsItAfterwards) {
     simDmr_Calls(site, {caller, called, talker});
 }
 
+TEST(DmrSiteCalls, WhoLosesHisSiteAmidHisGroupsCallHearsTheGroupOnceHeIsBack) {
+    const SimSite site("dmr");  // which grants a call once
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_Speak(1, 4);
+        simDmr_Speak(17, 22);
+        hangUp(radio, 23);
+        simDmr_At(24);
+    };
+    const auto member = [](TrunkedRadio&) {
+        driveThroughDeadSpot(2, 14);
+        EXPECT_EQ(simDmr_WhereAt(21), "5/2 in a call, hears");
+        EXPECT_EQ(simDmr_WhereAt(24), ON_CONTROL);
+    };
+    simDmr_Calls(site, {talker, member});
+}
+
 TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {
     SimSite site("dmr");
     site.type("habit lateEntry on");

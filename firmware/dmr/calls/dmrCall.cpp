@@ -403,6 +403,7 @@ void dmrCall_OnNewSite() {
 
 void dmrCall_OnSiteAgain() {
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
+    if (self.phase == DMR_CALL_INACTIVE) dmrIdle_ReturnToCall();
 }
 
 void dmrCall_OnFadeOver() {

@@ -494,6 +494,10 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
 void dmrIdle_ForgetCall(const DmrGrant& grant) { self.calls.forget(isOnChannelOf(grant)); }
 
 void dmrIdle_SeekCall(uint32_t group) { self.soughtGroup = group; }
+void dmrIdle_SeekLostCall(const DmrGrant& grant) {
+    dmrIdle_NoteCall(grant);
+    dmrIdle_SeekCall(grant.target);
+}
 void dmrIdle_NoteJoined(const DmrGrant& grant) {
     if (grant.isGroupCall && grant.target == self.soughtGroup) self.soughtGroup = 0;
 }

@@ -32,6 +32,7 @@ void dmrIdle_ForgetCall(const DmrGrant& grant);          // it is over
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group
 // A group that is called while this radio has a call of its own. It joins afterwards.
 void dmrIdle_SeekCall(uint32_t group);
+void dmrIdle_SeekLostCall(const DmrGrant& grant);  // once its site is heard again
 void dmrIdle_NoteJoined(const DmrGrant& grant);
 void dmrIdle_ReturnToCall();
 // Its call may go on. Choosing may have ended it, but not because he didn't want to hear it.

@@ -508,6 +508,8 @@ void enterLeft() {
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
     const bool isTold = call.end.site != SITE_HOLDS_CALL || !call.end.isUnheard;
     if (call.end.leftByUser && !stops && !isTold && isWithAnotherRadio()) dmrIdle_EndLeftCall();
+    const bool isLost = call.end.site == SITE_IS_LOST && !call.end.leftByUser;
+    if (isLost && self.grant.isGroupCall && !self.grant.mayBeOver) dmrIdle_SeekLostCall(self.grant);
 }
 
 void enterStopped() {

@@ -360,6 +360,7 @@ void lookOut(HuntState state, HuntRequest request) {
 
 void hunt_OnBhSample(HuntRequest request) {
     const auto [kind, key, value] = request;
+    const bool isUsers = kind == HUNT_KIND_SITE || kind == HUNT_KIND_RESTART;
     if (kind != HUNT_KIND_VOTE) trace("BHSample", "", kind, key);
     if (kind == HUNT_KIND_BACKGROUND) {
         if (hasService() && hunt_BackgroundHuntAllowed()) return lookOut(HUNT_BACKGROUND, request);
@@ -368,8 +369,9 @@ void hunt_OnBhSample(HuntRequest request) {
             return lookOut(HUNT_VOTES, request);
     } else if (isTuning() && kind != HUNT_KIND_IN_CALL) {
         self.pendingHunt = request;
+    } else if (isUsers && hunt_IsPayloadPhase()) {
+        self.pendingHunt = request;  // until the call is over
     } else if (isLookingOut()) {
-        const bool isUsers = kind == HUNT_KIND_SITE || kind == HUNT_KIND_RESTART;
         if (isUsers) self.pendingHunt = request;
     } else if (!isIn(HUNT_STOPPING, HUNT_STOPPED, HUNT_DEREGISTERS)) {
         return hunt(kind, key, value);

@@ -339,6 +339,20 @@ TEST(HuntMachine, TheUsersSiteIsTakenAfterALookForABetterOne) {
     EXPECT_EQ(channelAfter(3000), 40);
 }
 
+TEST(HuntMachine, TheUsersHuntWaitsForTheEndOfACall) {
+    constexpr uint16_t SITE = 5 | HUNT_KEY_SLOT_1;
+    start(SIM_DMR, {{SITE, {-600}}});
+    ASSERT_EQ(channelAfter(2000), SITE);
+    hunt_PostCall();
+    hunt_PostPayloadCall();
+    huntScene_Trace();
+    hunt_PostHuntRequest(HUNT_KIND_RESTART);
+    sim_RunFor(500);
+    EXPECT_EQ(huntScene_Trace({"SA "}), "");
+    hunt_PostCallEnd(0);
+    EXPECT_EQ(channelAfter(2000), SITE);
+}
+
 TEST(HuntMachine, OnDmrItFindsTheOtherTimeslotAndSaysGoodbye) {
     start(SIM_DMR, {{5 | HUNT_KEY_SLOT_1, {-600}}}, [](Personality& pages) {
         pages.set(huntingOptions_controlTimeslot, SIM_DMR, 0,
