@@ -261,12 +261,18 @@ TEST(ListPage, WithTheClockSetATimeZoneIsAllThatIsAskedFor) {
 TEST(ListPage, AScanListIsEdited) {
     user_WithRadio([] {
         EXPECT_EQ(user_Chooses("Scan/Scan lists"), "Scan lists / [Scan] / Watch / Back  Select");
-        EXPECT_EQ(user_Presses("right"), "Scan list / [View] / Add / Delete / Back  Select");
+        EXPECT_EQ(user_Presses("right"), "Scan list / [View] / Zone / Add / Delete / Back  Select");
         EXPECT_EQ(user_Chooses("Add"), "Add / [DCS] / Selective / Back  Add");
         EXPECT_EQ(user_Presses("right"), "Channel added / Clear");
         user_Waits(3000);
         EXPECT_EQ(user_Chooses("View"), "View / [Simplex] / Repeater / CTCSS / DCS / Back");
         simPanel_Save("pageScan");
+
+        // A list may have channels of any zone.
+        user_Presses("left");
+        user_Chooses("Zone");
+        user_Chooses("Region");
+        EXPECT_EQ(user_Chooses("Add"), "Add / [Region A] / Region B / Region C / Back  Add");
     });
 }
 
