@@ -561,6 +561,27 @@ TEST_P(AtASite, APositionThatIsDueDuringACallIsReportedBehindIt) {
         [&](Personality& pages) { reportEvery30Seconds(pages, system); });
 }
 
+// Else all vehicles would do so at the same time from then on.
+TEST_P(AtASite, BehindAnOutageOfTheSitePositionsComeAtTheirFormerTimes) {
+    constexpr uint64_t PERIOD_MS = 30'000;
+    run(
+        [&](TrunkedRadio& radio) {
+            gnssChip_SetPlace({48.1372, 11.5755});
+            const auto awaitReport = [&] {
+                site.skipPrinted();
+                EXPECT_TRUE(radio.awaitSite(site, GetParam().timedReport, 40'000)) << radio.trace;
+                return osClock_Milliseconds();
+            };
+            const uint64_t beforeMs = awaitReport();
+            site.type("level -140");
+            radio.listen(100'000);
+            site.type("level -70");
+            awaitReport();  // which has waited
+            EXPECT_LT((awaitReport() - beforeMs + 1000) % PERIOD_MS, 2000u);
+        },
+        [&](Personality& pages) { reportEvery30Seconds(pages, GetParam().system); });
+}
+
 TEST(AtADmrSite, WhoeverPressesPttAsTheCallEndsIsHeardInTheNextOne) {
     const SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {

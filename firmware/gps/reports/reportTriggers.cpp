@@ -303,7 +303,10 @@ void locRep_SendReport() {
     self.pending &= ~disabledTriggers(isGoodFix);
     const bool goes = hasReason(isGoodFix) && isReady();
     if (owesEmergency && (!goes || !self.profile.emergencyEnable)) tellEmergency();
-    if (!goes) return;
+    if (!goes) {
+        self.isPutOff |= self.pending & LOCREP_TRIGGER_PERIODIC;
+        return;
+    }
 
     const uint32_t waitMs = remainderMs(self.lastReportMs, msOf(self.profile.minSpacing));
     const bool isUrgent = self.pending & (LOCREP_TRIGGER_EMERGENCY | OF_SWITCHING);
@@ -317,8 +320,10 @@ void locRep_SendReport() {
     self.lastReportMs = osClock_Milliseconds();
     osMsg_Send(TASK_ID_PERS, PositionTriggers{.mask = self.inFlight});
     armMovementRequest();
-    // Else all who have waited for the same speech would report at the same moment from then on.
-    const bool wasPutOff = std::exchange(self.isPutOff, false);
+    // Else all who have waited for the same speech, or the same site, would report at the same
+    // moment from then on.
+    const bool wasPutOff =
+        std::exchange(self.isPutOff, false) || (self.inFlight & LOCREP_TRIGGER_SERVICE);
     if (!wasPutOff || !gps_TimerRuns(self.periodTimer)) locRep_RestartPeriodicTimer();
     self.sink->send({self.inFlight, self.reason},
                     self.inFlight & LOCREP_TRIGGER_EMERGENCY ? self.savedFix : fix);
@@ -326,7 +331,8 @@ void locRep_SendReport() {
 
 void locRep_TrySend() {
     if (self.sink && self.sink->send) locRep_SendReport();
-    if (self.pending & LOCREP_TRIGGER_PERIODIC) locRep_RestartPeriodicTimer();
+    const bool comesLater = self.pending & LOCREP_TRIGGER_PERIODIC;
+    if (comesLater && !gps_TimerRuns(self.periodTimer)) locRep_RestartPeriodicTimer();
 }
 
 void onFailure(uint32_t triggers) {

@@ -125,6 +125,14 @@ TEST(ReportTriggers, KeepToTheirClockThoughOneHadToWait) {
           {{}, 9000, "period "}});
 }
 
+// A site may have all its radios register at the same moment.
+TEST(ReportTriggers, KeepToTheirClockBehindAReportOfServiceElsewhere) {
+    play({.serviceEnable = true, .interval = 10},
+         {{{}, 12'000, "period "},
+          {event(RADIO_EVENT_NEW_CHANNEL), 2000, "service "},
+          {{}, 6500, "period "}});
+}
+
 // Two in a row would only cover more speech.
 TEST(ReportTriggers, GoOutOnceWhereOneThatHadToWaitMeetsTheNext) {
     play({.interval = 10}, {{[] { self.answer = LOCREP_RETRY_SOON; }, 10'500, "period "},
