@@ -1908,6 +1908,29 @@ TEST(Bearers, ATextCountsAsDeliveredOnceItsReceiverHasAnswered) {
     });
 }
 
+TEST(Bearers, WhoeverWritesLearnsThatItWasTakenThoughTheNoticeIsLostOrTheBearerHangs) {
+    constexpr int32_t ANSWERED = 7, TAKEN = 1;
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delivers = false;
+        for (const uint32_t hangsMs : {0, 10'000}) {
+            const std::string text = app.sendText("dmr-unit:9001", "Hello");
+            sim_RunFor(1000);
+            const std::string sent = "texts/messages/send/" + std::to_string(bearer.lastId);
+            const api_BearerMessageResponse taken{true, TAKEN};
+            bearer.resources[sent + "/response"] = {205, example_Encode(taken)};
+            bearer.resources[sent].payload = example_Encode(api_BearerMessageInfo{true, ANSWERED});
+            bearer.isSilent = hangsMs != 0;
+            sim_RunFor(hangsMs);
+            bearer.isSilent = false;
+            sim_RunFor(5000);
+            EXPECT_TRUE(app.text(text).starts_with("delivered")) << app.text(text);
+        }
+        sim_NewErrors();
+    });
+}
+
 TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

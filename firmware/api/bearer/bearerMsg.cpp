@@ -315,7 +315,7 @@ void bearerMsg_DeleteSent(BearerMessageService service, uint32_t bearer, uint32_
 
 template <BearerMessageService Service>
 void bearerMsg_OnResponse(const ClientResponse& response, BearerTicket ticket) {
-    if (ticket != self.sendings[Service].ticket) return;
+    if (ticket != self.sendings[Service].ticket || apiClient_MayAskAgain(response)) return;
     api_BearerMessageResponse payload{};
     if (!apiClient_Read(response, &payload)) {
         return failByAnswer(Service, response, COAP_NOT_FOUND, BEARER_RESULT_FAILED);
@@ -329,6 +329,7 @@ template <BearerMessageService Service>
 void bearerMsg_OnSentState(const ClientResponse& response, BearerTicket ticket) {
     const Sending& sending = self.sendings[Service];
     api_BearerMessageInfo info{};
+    if (apiClient_MayAskAgain(response)) return;
     if (!apiClient_Read(response, &info)) {
         return failByAnswer(Service, response, COAP_NOT_FOUND, BEARER_RESULT_UNKNOWN);
     }
@@ -358,8 +359,10 @@ void bearerMsg_OnCreated(const ClientResponse& response, BearerTicket ticket) {
     if (response.locationPath.empty()) return;
     sending.id = id;
     sending.isLocated = isLocated;
-    const ObservationSpec spec = {pathOf(Service, bearer, "/messages/send/%u", id),
-                                  bearerMsg_OnSentState<Service>, ticket};
+    const ObservationSpec spec = {.path = pathOf(Service, bearer, "/messages/send/%u", id),
+                                  .handler = bearerMsg_OnSentState<Service>,
+                                  .argument = ticket,
+                                  .polls = true};
     if (!isLocated || !apiClient_Observe(&sending.observation, spec)) fail(Service);
 }
 

@@ -62,6 +62,7 @@ void endSend(BearerResult result) {
 }
 
 void bearerStatus_OnSentState(const ClientResponse& response, uintptr_t) {
+    if (apiClient_MayAskAgain(response)) return;
     api_StatusMessage message{};
     const BearerResult result = readMessage(response, &message);
     if (result != BEARER_RESULT_IN_PROGRESS) endSend(result);
@@ -86,7 +87,8 @@ void bearerStatus_OnCreated(const ClientResponse& response, BearerTicket ticket)
     }
     if (!isLocated) return endSend(resultOfRefusal(response.code));
     self.send.id = id;
-    if (!apiClient_Observe(&self.sent, {path, bearerStatus_OnSentState})) {
+    if (!apiClient_Observe(&self.sent,
+                           {.path = path, .handler = bearerStatus_OnSentState, .polls = true})) {
         endSend(BEARER_RESULT_FAILED);
     }
 }
