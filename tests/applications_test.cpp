@@ -100,6 +100,22 @@ TEST(Applications, TalkAndSeeWhoTalks) {
 }
 
 // All three are the accessory's key to the radio.
+TEST(Applications, SeeWhoTalksInACallThatTakesThePlaceOfAnother) {
+    const auto calls = [](SimApplication&) {
+        simDmr_Talk(3000, 5000);  // to his group
+        SimController().ask("d72002");
+        simDmr_Talk(6000, 9000);
+    };
+    const auto isCalled = [](SimApplication& app) {
+        sim_RunUntil(8000);
+        EXPECT_EQ(app.session(), "200 in dmr-unit:2001 > dmr-unit:2002");
+        EXPECT_EQ(app.talker(), "remote dmr-unit:2001");
+        sim_RunUntil(10'000);
+        EXPECT_EQ(app.talker(), "");
+    };
+    sim_Fleet({radioOn(SIM_DMR_DIRECT, calls), radioOn(SIM_DMR_DIRECT, isCalled)});
+}
+
 TEST(Applications, NeitherTheyNorAFootSwitchCutOffWhoeverTalks) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimApplication app;

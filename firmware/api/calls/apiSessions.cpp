@@ -41,6 +41,7 @@ constinit struct {
     uint32_t keyInUse;
     bool talking;
     bool receiving;
+    bool hears;  // also between two calls
 } self{};
 
 Session& current() { return *self.sessions[0]; }
@@ -98,6 +99,7 @@ void api_VoiceSessionStart(bool isActivity, uint8_t key, const CallRecord& call)
     self.sessions[0] = osHeap_New<Session>();
     snprintf(current().id, sizeof current().id, "%02x", self.count++);
     api_VoiceSessionSetCurrent(isActivity, key, call);
+    self.receiving |= self.hears;  // its caller talked before the last call had ended
     coap_ResourceChanged(ACTIVE);
 }
 
@@ -226,10 +228,9 @@ void onKeyInUse(const TalkRouteNotice& notice) {
 
 void onAudio(bool isHeard, uint16_t requests, uint16_t inhibits) {
     constexpr uint32_t SOURCE_RECEIVER = 0, SOURCE_BEARER = 1, SOURCE_TRANSMITTER = 7;
-    if (!isHeard && inhibits >> SOURCE_TRANSMITTER & 1) return;
     const bool onBearer = self.sessions[0] && current().call.bearer != 0;
-    setActivity(self.receiving,
-                isHeard && requests >> (onBearer ? SOURCE_BEARER : SOURCE_RECEIVER) & 1);
+    self.hears = isHeard && requests >> (onBearer ? SOURCE_BEARER : SOURCE_RECEIVER) & 1;
+    if (isHeard || !(inhibits >> SOURCE_TRANSMITTER & 1)) setActivity(self.receiving, self.hears);
 }
 void api_VoiceSessionPostReceive(bool isHeard, uint16_t requests, uint16_t inhibits) {  // in CP
     osMsg_Call<onAudio>(TASK_ID_PERS, isHeard, requests, inhibits);
