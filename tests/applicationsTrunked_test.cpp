@@ -121,6 +121,34 @@ TEST_P(ApplicationsAtASite, TalkToTheGroupThatTheUserHasJustTurnedTo) {
 }
 
 // Neither the ringing of a call nor what another application says in it ends with the refusal.
+TEST_P(ApplicationsAtASite, TalkThoughTheirKeyIsPressedAsTheLastCallEnds) {
+    constexpr uint32_t ENDS_MS = 24'000, LATER_MS = 12'000;
+    constexpr uint32_t delaysMs[] = {200, 300, 400};
+    const Network& net = GetParam();
+    const auto talks = [&](SimApplication& app) {
+        for (uint32_t i = 0; i < std::size(delaysMs); i++) {
+            const uint32_t endsMs = ENDS_MS + i * LATER_MS;
+            sim_RunUntil(endsMs - 7000);
+            EXPECT_EQ(app.dial(net.second.c_str()), "2.01");
+            sim_RunUntil(endsMs + delaysMs[i]);
+            app.put(INTENT);
+            sim_RunFor(2500);
+            EXPECT_EQ(app.talkState(), "talking") << delaysMs[i];
+            app.del(INTENT);
+            app.hangUp();
+        }
+    };
+    const auto hangsUp = [&](SimApplication& app) {
+        for (uint32_t i = 0; i < std::size(delaysMs); i++) {
+            sim_RunUntil(ENDS_MS + i * LATER_MS - 3000);
+            app.answer();
+            sim_RunUntil(ENDS_MS + i * LATER_MS);
+            app.hangUp();
+        }
+    };
+    run(talks, hangsUp);
+}
+
 TEST_P(ApplicationsAtASite, AloneHearThatTheyCantCallBesideAnotherCall) {
     const Network& net = GetParam();
     const auto isCalled = [&](SimApplication& app) {

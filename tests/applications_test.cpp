@@ -99,7 +99,6 @@ TEST(Applications, TalkAndSeeWhoTalks) {
     }
 }
 
-// All three are the accessory's key to the radio.
 TEST(Applications, SeeWhoTalksInACallThatTakesThePlaceOfAnother) {
     const auto calls = [](SimApplication&) {
         simDmr_Talk(3000, 5000);  // to his group
@@ -116,6 +115,7 @@ TEST(Applications, SeeWhoTalksInACallThatTakesThePlaceOfAnother) {
     sim_Fleet({radioOn(SIM_DMR_DIRECT, calls), radioOn(SIM_DMR_DIRECT, isCalled)});
 }
 
+// All three are the accessory's key to the radio.
 TEST(Applications, NeitherTheyNorAFootSwitchCutOffWhoeverTalks) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimApplication app;

@@ -147,6 +147,7 @@ void api_VoiceTalkCallConnected() {
 }
 
 void api_VoiceTalkCallReleased() {
+    const bool talks = talkState() == TALK_TALKING;
     self.connected = false;
-    if (self.needsConnection) dropIntent();
+    if (self.needsConnection && talks) dropIntent();  // one that waits is for the next call
 }
