@@ -347,8 +347,8 @@ TEST(Lines, TheHornSoundsInTheVehicleThatIsCalled) {
             sim_StartRadio();
             sim_RunUntil(2000);
             port.ask("g5");  // with selective calls
-            osMsg_SendEvent(TASK_ID_PERS, NOTICE_OUTSIDE_ALERT_TOGGLE);
-            sim_RunUntil(3000);
+            user_Chooses("Settings/External alert/On");
+            sim_RunUntil(15'000);
             if (command != nullptr) port.ask(command);
             const std::string horn = watch(HORN, 5000);
             EXPECT_EQ(horn.find("##..##..##") != horn.npos, isCalled) << horn;

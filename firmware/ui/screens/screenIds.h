@@ -24,6 +24,7 @@ enum ScreenId : uint32_t {
     SCREEN_LEVEL_MENU = 38,
     SCREEN_BACKLIGHT = 39,
     SCREEN_CONTRAST = 40,
+    SCREEN_OUTSIDE_ALERT = 41,
     SCREEN_SCAN_VIEW = 42,  // these seven open the pages from SCREEN_SCAN_MEMBERS on
     SCREEN_SCAN_CHOOSE_ZONE = 43,
     SCREEN_SCAN_ADD = 44,

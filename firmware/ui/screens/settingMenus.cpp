@@ -60,6 +60,7 @@ constexpr Setting settings[] = {
     {SCREEN_SCANNING, scanning, chooseScanning},
     {SCREEN_HANDS_FREE, [] { return uint32_t{uiState_TalksHandsFree() ? ON : OFF}; },
      chooseHandsFree},
+    switches<FUNCTION_OUTSIDE_ALERT>(SCREEN_OUTSIDE_ALERT),
     switches<FUNCTION_PRIVACY>(SCREEN_PRIVACY),
     switches<FUNCTION_LOW_POWER>(SCREEN_LOW_POWER),
     switches<FUNCTION_TALK_AROUND>(SCREEN_TALK_AROUND),
