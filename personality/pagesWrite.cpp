@@ -13,6 +13,25 @@ namespace {
 
 using Tables = std::set<uint32_t>;  // their ids
 
+// Where the pages say {2000+n}, the word 3001 is {3000+n} in radio 1: they go on serving the fleet,
+// and a second radio that gets them has a number of its own.
+std::string numberedLike(const std::string& present, const std::string& word, unsigned radio) {
+    const size_t begin = present.find('{'), end = present.find("+n}");
+    if (begin == std::string::npos || end == std::string::npos) return word;
+    const std::string before = present.substr(0, begin), behind = present.substr(end + 3);
+    std::string text = word;
+    if (!present.starts_with('"')) std::erase(text, '"');
+    const size_t others = before.size() + behind.size();
+    if (text.size() <= others || !text.starts_with(before) || !text.ends_with(behind)) return word;
+    const std::string digits = text.substr(before.size(), text.size() - others);
+    const auto number = text_Number(digits);
+    const bool isPlain = digits.find_first_not_of("0123456789") == std::string::npos;
+    if (!isPlain || !number || *number < radio) return word;
+    std::string base = std::to_string(*number - radio);
+    base.insert(0, digits.size() - base.size(), '0');
+    return before + '{' + base + "+n}" + behind;
+}
+
 struct Row {  // where a record stands
     const PageBlock* block = nullptr;
     size_t index = 0;  // of its line or column
@@ -26,6 +45,7 @@ struct Round {
     const PagesSource& source;
     const Tables& numbered;  // whose records have numbers in the place of names
     PagesEdit& pages;
+    unsigned radio;
     const Schema& schema = *before.schema;
 
     std::map<uint32_t, std::vector<std::string>> names;  // as they should be, by table
@@ -161,6 +181,10 @@ struct Round {
         return name == item.text || (!name.empty() && oldNameOf(*linked, old) != item.text);
     }
 
+    std::string likePresent(const PageWord& present, const std::string& word) const {
+        return numberedLike(pagesEdit_Text(pages, present), word, radio);
+    }
+
     void changeValue(const PageField& place, const PageWord& word) {
         const SchemaTable& table = *schema.find(place.field);
         const size_t f = place.field & 0xFF;
@@ -180,7 +204,20 @@ struct Round {
                     isRightLink(linked, items[std::min(i, items.size() - 1)], old[i], wanted[i]);
             }
         }
-        if (!isRight) pagesEdit_Replace(pages, word, wordOf(table, to, f));
+        if (!isRight) pagesEdit_Replace(pages, word, likePresent(word, wordOf(table, to, f)));
+    }
+
+    // A new record that has the radio's own number has that of each other radio there.
+    std::string newWordOf(const SchemaTable& table, size_t record, size_t f) const {
+        const std::string word = wordOf(table, record, f);
+        const std::vector<PersonalityRecord>& all = after.of(table);
+        for (const auto& [place, present] : source.values) {
+            const size_t to =
+                place.field == table.id(f) ? placeOf(table, place.record) : RECORD_GONE;
+            if (to == RECORD_GONE || all[to].fields[f] != all[record].fields[f]) continue;
+            if (const std::string own = likePresent(present, word); own != word) return own;
+        }
+        return word;
     }
 
     // --- lists that are written as their members
@@ -344,7 +381,7 @@ struct Round {
                 if (field.name != column) continue;
                 const bool isUsual = usualValues(*holder, record, nameOf(table, record))[f] ==
                                      after.of(*holder)[record].fields[f];
-                return isUsual && field.links.empty() ? "-" : wordOf(*holder, record, f);
+                return isUsual && field.links.empty() ? "-" : newWordOf(*holder, record, f);
             }
         }
         return "-";
@@ -481,7 +518,7 @@ struct Round {
         for (size_t f = 0; f < table.fields.size(); f++) {
             const std::string& field = table.fields[f].name;
             if (field.empty() || after.of(table)[record].fields[f] == usual[f]) continue;
-            text += "  " + field + "=" + wordOf(table, record, f);
+            text += "  " + field + "=" + newWordOf(table, record, f);
         }
         std::string name;
         return recordNames_Find(after, table, record, name) ? text + "  # " + name : text;
@@ -498,7 +535,7 @@ bool writePages(const std::string& schema, const std::string& directory,
         const Personality before = pages_Read(schema, directory, complaints, radio, &source);
         if (!complaints.empty()) return false;
         PagesEdit pages = pagesEdit_Load(source.paths);
-        Round round{before, personality, source, numbered, pages};
+        Round round{before, personality, source, numbered, pages, radio};
         round.compare();
         if (!round.unsayable.empty()) {
             numbered.merge(round.withMakers(round.unsayable));

@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <fstream>
 #include <random>
+#include <sstream>
 
 #include "personality/pagePlaces.h"
 
@@ -123,6 +124,24 @@ TEST(PagesWrite, AChangeIsMadeWhereItBelongs) {
         EXPECT_EQ(squeezed(pages.write(personality)), squeezed(wanted));
         expectEqual(pages.read(), personality);
     }
+}
+
+// Whoever makes more radios like the one that was read gives each of them numbers of its own.
+TEST(PagesWrite, WhatOneRadioHoldsServesItsWholeFleet) {
+    constexpr unsigned READ = 7, OTHER = 9;
+    const Pages pages(""), fleet(
+                               "dmrProfile:  ownUnit\nTaxis  {2100+n}\n\n"
+                               "selectiveCall  Taxis\n   ownAddress  {54320+n}\n");
+    for (const auto& file : std::filesystem::directory_iterator(DEFAULT_PAGES)) {
+        std::ostringstream text;
+        text << std::ifstream(file.path()).rdbuf();
+        const std::string name = "/" + file.path().filename().string();
+        std::ofstream(pages.directory + name) << text.str();
+        std::ofstream(fleet.directory + name)
+            << changed(changed(text.str(), "000+n}", "100+n}"), "{12344+n}", "{54320+n}");
+    }
+    pages.write(fleet.read(READ), READ);
+    expectEqual(pages.read(OTHER), fleet.read(OTHER));
 }
 
 // Whatever a radio may hold, a download of what was read from it changes nothing.
