@@ -1,5 +1,6 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
 #include "cp/task/statusInputs.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
@@ -10,8 +11,12 @@
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
 #include "sim/dsp/dspChip.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simGroups.h"
@@ -693,6 +698,37 @@ TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
         pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
         pages.set(dmrData_reportMode, 0, 0, 1);
     });
+}
+
+TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
+    const SimSite site("dmr");
+    const FleetMemory<bool> memory;
+    const auto reports = [&] { return site.timesPrinted("dispatcher: data of format 9"); };
+    const auto part = [&] {
+        static SimEvent closeDoor{.run = [](SimEvent*) { panel_Do("line 36 0"); }};
+        sim_RunFor(10'000);
+        if (std::exchange(memory.records[0], true)) {
+            EXPECT_EQ(reports(), 2u) << site.printed();
+            return;
+        }
+        EXPECT_EQ(reports(), 0u);
+        panel_Do("line 36 1");
+        sim_RunFor(5000);
+        EXPECT_EQ(reports(), 1u) << site.printed();
+        simClock_At(&closeDoor, simClock_Now() + osClock_MsToRaw(1000));
+        panel_Do("ignition off 2000");
+        sim_RunFor(10'000);
+        ADD_FAILURE() << "it hasn't gone off";
+    };
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t SPARE = 8;
+        sim_PutIntoSystem(pages, SIM_DMR);
+        pages.set(ioLine_line, SPARE, 0, 27);
+        pages.set(ioLine_function, SPARE, 0, INPUT_FN_STATUS_FIRST);
+        pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
+        pages.set(dmrData_reportMode, 0, 0, 1);
+    };
+    sim_Fleet({{[&] { eachStart_Run(part); }, change}});
 }
 
 TEST(AtADmrSite, AReportThatFailsIsRepeatedWhenThePagesSay) {

@@ -18,9 +18,10 @@ struct PersistRecord {
     uint8_t answeredButtons;  // belongs to the emergency line
     uint8_t emergencyKeyTenths;
     uint8_t opensSpeaker;  // belongs to the monitor
-    uint8_t pending;  // from the stop until the record is saved
+    uint8_t pending;       // from the stop until the record is saved
     uint8_t saved;
-    uint8_t unused2[2];
+    uint8_t reportedInputs;  // belongs to the reports of a trunked radio
+    uint8_t unused2;
     Be32 stops;  // without a minute of stable running between them
     uint8_t kind;
     uint8_t unused3[3];

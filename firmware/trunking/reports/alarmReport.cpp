@@ -9,6 +9,8 @@
 #include "pers/lines/alertOut.h"
 #include "platform/BaseLibrary/bigEndian.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "platform/osHeap.h"
 #include "settings/dmrSystems.h"
 #include "settings/trunkOptions.h"
@@ -349,9 +351,15 @@ void dataRpt_Stop() {
 
 // --- The input lines
 
+// Kept while the radio is off, in which a door may be closed.
+uint8_t& keptInputs() {
+    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->reportedInputs;
+}
+
 void checkInputs() {
-    if (self.inputs == self.reportedInputs || self.inputsHeld) return;
+    if (!self.alarmClient || self.inputs == self.reportedInputs || self.inputsHeld) return;
     self.reportedInputs = self.inputs;
+    keptInputs() = self.inputs;
     self.inputsHeld = true;
     baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
     if (tcfg_Read(dmrData_reportMode) == FORMAT_ON_INPUT_CHANGE)
@@ -360,7 +368,7 @@ void checkInputs() {
 
 // During a call there is no turn for it.
 void onInputsReported(LocationDelivery status) {
-    if (status != LOCREP_RETRY_SOON || !self.alarmClient) return;
+    if (status != LOCREP_RETRY_SOON) return;
     self.reportedInputs = INPUTS_NOT_REPORTED;
     checkInputs();
 }
@@ -405,6 +413,7 @@ void alarmRpt_Start() {
     const SignallingQueryOps* queries = callMgr_GetStartRecord().opsB;
     if (queries && queries->publishStatus) baseLib_TimeoutArm(&self.publishTimer, PUBLISH_EVERY_MS);
     posRpt_StartQueue();
+    checkInputs();
 }
 
 void alarmRpt_Stop() {
@@ -429,7 +438,11 @@ void alarmRpt_OnReceiver() {
 void cpTrigger_Start() {
     baseLib_TimeoutCancel(&self.inputTimer);
     self.inputs = self.reportedInputs = 0;
-    self.inputsHeld = false;
+    self.inputsHeld = keptInputs() != 0;
+    if (self.inputsHeld) {  // until the lines have been read
+        self.reportedInputs = INPUTS_NOT_REPORTED;
+        baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
+    }
     if (!cp_AddListener(postInputs)) sysErr_Record(89);
 }
 void cpTrigger_Stop() { cp_RemoveListener(postInputs); }
