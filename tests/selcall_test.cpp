@@ -804,6 +804,7 @@ TEST(Selcall, TheNextNumberIsTypedWhileTheLastCallEndsByItself) {
     const auto answers = [] {
         const ScriptedRadio port;
         simDmr_Talk(6000, 8000);
+        user_Presses("left");  // who has called
         user_Chooses("Calls/Selective call");
         simPanel_Press("1 2");
         EXPECT_TRUE(callFlag_IsActive());
@@ -837,6 +838,20 @@ TEST(Selcall, IsReturnedOnItsChannelWhereverItsUserIs) {
             {{{}, {presses("right right right")}},
              3000,
              {"r00000FF12346", "", "r00030FF12345-12346"}},
+        });
+    }
+}
+
+TEST(Selcall, WhoeverAnswersItReadsForAWhileWithWhomHeSpeaks) {
+    const auto looks = [] { EXPECT_EQ(simPanel_Text(), "Call from / 12345 / Clear"); };
+    for (const auto& [answer, heard] :
+         {std::pair{"panel key right", "p00"}, {"panel talk on", "p07 p00"}}) {
+        SCOPED_TRACE(answer);
+        sim_PlayScript({
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {answer}}, 500, {"", heard}},
+            {{{}, {looks}}, 0, {}},
         });
     }
 }

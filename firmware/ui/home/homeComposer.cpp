@@ -246,6 +246,8 @@ void onJob(const JobNotice& job) {
     const bool isOver = result.jobClass == JOB_CLEARED || result.jobClass == JOB_FAILED;
     const bool isReceived = self.hasRecord && uiState_Call().incoming;
     self.callsForHelp = uiState_StartupFlag() && !isReceived;
+    if (uiMode_Is0() && former != UI_MODE_IDLE)
+        homeAlt_EndCallPopup();  // PTT no longer answers him
     if (uiState_HoldIs5()) {
         self.hasRung = true;
         ring();
@@ -270,10 +272,7 @@ void onJob(const JobNotice& job) {
     } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }
-    if (uiMode_Is0()) {
-        self.hasRecord = false;
-        if (former != UI_MODE_IDLE) homeAlt_EndCallPopup();  // PTT no longer answers him
-    }
+    if (uiMode_Is0()) self.hasRecord = false;
     if (former != self.mode && self.hasRecord) homeAlt_OnUiMode();
     mmi_ComposeHomeScreen();
 }
