@@ -13,6 +13,7 @@ namespace {
 constexpr size_t BUFFER_ROWS = 6;
 constexpr size_t MOST_LINES = 5;
 constexpr int FRAME = 2;  // the line, and a gap inside it
+constexpr char DOTS[] = "..";
 
 struct RowBuffer {
     size_t count;
@@ -48,15 +49,18 @@ Block wrap(const RowBuffer& buffer, int width, size_t mostLines) {
     Block block{.font = FONT_TEXT};
     mostLines = std::min(mostLines, MOST_LINES);
     for (size_t i = 0; i < buffer.count && block.count < mostLines; i++) {
+        const char* text = buffer.rows[i];
         const std::span room(block.lines + block.count, mostLines - block.count);
-        char all[MOST_LINES][POPUP_LINE_SIZE];
-        const size_t lines = text_WrapLines(buffer.rows[i], FONT_TEXT, FONT_TEXT, width, all).lines;
-        const size_t taken = std::min(lines, room.size());
-        const bool isName = mostLines == 1 && !strchr(buffer.rows[i], '\n');
-        memcpy(room.data(), all, taken * POPUP_LINE_SIZE);
-        if (isName) baseLib_StrlcpyUtf8(room.back(), buffer.rows[i], POPUP_LINE_SIZE);
-        if (lines > taken && !isName) baseLib_StrlcatUtf8(room.back(), "..", POPUP_LINE_SIZE);
-        block.count += taken;
+        const WrappedText wrapped = text_WrapStart(text, FONT_TEXT, width, room);
+        block.count += wrapped.lines;
+        if (wrapped.complete) continue;
+        char* last = room.back();
+        if (mostLines == 1 && !strchr(text, '\n')) {
+            baseLib_StrlcpyUtf8(last, text, POPUP_LINE_SIZE);
+            continue;
+        }
+        last[disp_FitChars(FONT_TEXT, width - disp_MeasureTextExtent(FONT_TEXT, DOTS), last)] = 0;
+        baseLib_StrlcatUtf8(last, DOTS, POPUP_LINE_SIZE);
     }
     return block;
 }

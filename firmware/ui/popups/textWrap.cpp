@@ -10,6 +10,7 @@ struct Pass {
     Font font;
     bool keepsBreaks;
     bool keepsWords;
+    bool cutsLongWords;  // that no line has room for; else they end the text
 };
 
 bool isBreak(char32_t code) { return code == '\n' || code == '\r'; }
@@ -36,7 +37,8 @@ Cut cutLine(std::string_view text, const Pass& pass, int room) {
         if ((width > room && at != 0) || after >= POPUP_LINE_SIZE) {
             if (isBlank(code))
                 return {at, std::min(text.find_first_not_of(' ', after), text.size())};
-            return pass.keepsWords ? lastChance : Cut{at, at};
+            const bool cutsIt = pass.cutsLongWords && lastChance.next == 0;
+            return pass.keepsWords && !cutsIt ? lastChance : Cut{at, at};
         }
         if (isBlank(code)) lastChance = {at, after};
         if (code == '-' || code == '/' || code == '\\') lastChance = {after, after};
@@ -75,4 +77,11 @@ WrappedText text_WrapLines(const char* text, Font first, Font second, int width,
         if (!wrapped.complete) wrapped = wrap(text, pass, width, lines);
     }
     return wrapped;
+}
+
+WrappedText text_WrapStart(const char* text, Font font, int width,
+                           std::span<char[POPUP_LINE_SIZE]> lines) {
+    return wrap(text,
+                {.font = font, .keepsBreaks = true, .keepsWords = true, .cutsLongWords = true},
+                width, lines);
 }

@@ -14,3 +14,7 @@ struct WrappedText {
 // at last through the words.
 WrappedText text_WrapLines(const char* text, Font first, Font second, int width,
                            std::span<char[POPUP_LINE_SIZE]> lines);
+
+// As much of its beginning as there is room for: only a word that is longer than a line is cut.
+WrappedText text_WrapStart(const char* text, Font font, int width,
+                           std::span<char[POPUP_LINE_SIZE]> lines);

@@ -35,3 +35,15 @@ TEST(TextWrap, GivesUpBreaksBeforeWordsAndWordsBeforeText) {
     text_WrapLines(std::string(100, 'x').c_str(), FONT_TEXT, FONT_TEXT, 1000, line);
     EXPECT_EQ(strlen(line[0]), POPUP_LINE_SIZE - 1);
 }
+
+TEST(TextWrap, KeepsTheWordsOfABeginning) {
+    char lines[2][POPUP_LINE_SIZE];
+    const auto start = [&](const char* text) {
+        const WrappedText wrapped = text_WrapStart(text, FONT_TEXT, 6 * 8, lines);
+        return std::string(lines[0]) + "|" + lines[1] + (wrapped.complete ? "" : "...");
+    };
+    EXPECT_EQ(start("North gate"), "North|gate");
+    EXPECT_EQ(start("North gate is open"), "North|gate is...");
+    EXPECT_EQ(start("Northwestern gate"), "Northwes|tern...");
+    EXPECT_EQ(start("At Northwestern gate"), "At|Northwes...");
+}
