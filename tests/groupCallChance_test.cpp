@@ -5,6 +5,7 @@
 #include <random>
 
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
@@ -76,6 +77,13 @@ uint32_t heardMs(uint32_t untilMs) {
         if (audioPage_Text().starts_with("speaker open")) ms += LOOK_MS;
     }
     return ms;
+}
+
+void reports(Personality& pages) {
+    pages.set(dataOptions_reportPrefix, SIM_MPT, 0, 1);
+    pages.set(dataOptions_reportUnit, SIM_MPT, 0, 199);
+    pages.set(dataOptions_alarmOn, SIM_MPT, 0, 1);
+    pages.set(reportTriggers_everySeconds, 0, 0, 30);
 }
 
 // One begins a call of the group again and again, another one presses PTT within 0.3 s of some
@@ -433,4 +441,56 @@ TEST(GroupCallChance, WhoeverNeedsHelpAsACallConnectsAtOnceGetsThrough) {
     };
     sim_TrunkedFleet(SIM_MPT, {called, caller},
                      [](Personality& pages) { pages.set(numbering_ringsFirst, SIM_MPT, 0, 0); });
+}
+
+// The site needs half a second for one. It is made again behind the call.
+TEST(GroupCallChance, AVehiclesReportKeepsNobodyFromACall) {
+    constexpr uint32_t PERIOD_MS = 30'000, ROUNDS = 8, FIRST_MS = 30'500, STEP_MS = 100;
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& radio) {
+        for (uint32_t round = 0; round < ROUNDS; round++) {
+            sim_RunUntil(FIRST_MS + round * (PERIOD_MS + STEP_MS));
+            radio.dial("41");
+            sim_RunFor(3000);
+            EXPECT_EQ(site.timesPrinted("1/200 to 1/201, engaged"), 0u) << round;
+            radio.send("86");
+        }
+    };
+    const auto vehicle = [&](TrunkedRadio&) { sim_RunUntil(FIRST_MS + ROUNDS * PERIOD_MS); };
+    sim_Fleet({sim_TrunkedRadio(SIM_MPT, caller), sim_TrunkedRadio(SIM_MPT, vehicle, reports)});
+}
+
+// Their reports cover each other, and would take seconds. They are made again behind the call.
+TEST(GroupCallChance, VehiclesThatReportAtTheSameTimeHearTheirGroupAtOnce) {
+    constexpr uint32_t PERIOD_MS = 30'000, ROUNDS = 4, VEHICLES = 5;
+    sim_PlaySeeds(3, [](uint32_t seed) {
+        const SimSite site("mpt");
+        std::mt19937 random(seed);
+        const uint32_t beginMs = 32'000 + random() % 1500;
+        const auto eachCall = [&](TrunkedRadio& radio, const auto& takePart) {
+            for (uint32_t round = 0; round < ROUNDS; round++) {
+                sim_RunUntil(beginMs + round * PERIOD_MS);
+                takePart();
+                radio.send("86");
+            }
+            sim_RunFor(1000);
+        };
+        const auto dispatcher = [&](TrunkedRadio& radio) {
+            eachCall(radio, [&] {
+                site.type("call 6000");
+                sim_RunFor(700);
+                panel_Do("talk on");
+                sim_RunFor(3000);
+                panel_Do("talk off");
+            });
+        };
+        const auto vehicle = [&](TrunkedRadio& radio) {
+            eachCall(radio, [] {
+                EXPECT_GE(heardMs(osClock_Milliseconds() + 3700), 1400u) << simPanel_Text();
+            });
+        };
+        std::vector<FleetRadio> radios(VEHICLES, sim_TrunkedRadio(SIM_MPT, vehicle, reports));
+        radios.push_back(sim_TrunkedRadio(SIM_MPT, dispatcher));
+        sim_Fleet(radios, seed);
+    });
 }

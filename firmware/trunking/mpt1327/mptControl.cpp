@@ -65,6 +65,9 @@ bool wants(const MptGrant& grant) {
     if (mpt_GetCallPhase() == MPT_PHASE_OUTGOING) {
         const bool isForMany = asGroup || calledOf(grant) == mpt_CalledParty();
         const bool isFirstHalf = isForMany && grant.gtcIdent2 == MPT_IDENT_OTHER_PREFIX;
+        if (mpt_IsReportWaiting() && onlyAsGroup) {
+            return !isFirstHalf && wantsGroupCall(grant.gtcData, disabled);
+        }
         const bool isWanted = mpt_IsOutgoingEmergencyPending() ? isOwnCall() : isOwnRequest();
         return isWanted && !isFirstHalf && !disabled;
     }
@@ -160,7 +163,7 @@ bool follow(const MptGrant& grant, bool mayBeOver = false) {
         mpt_StartGtcMemory();
         return false;
     }
-    if (isOwnRequest() && !isOwnCall()) mpt_GiveWay();
+    if (mpt_IsReportWaiting() || (isOwnRequest() && !isOwnCall())) mpt_GiveWay();
     const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
     mpt_Call().dataCall = grant.gtcData;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !mayBeOver) announce(grant);
@@ -260,7 +263,14 @@ void mpt_OnAhyReceived(const MptReceived& message) {
     }
 }
 
+// The site would ask four times for a message that the radio has given up.
+bool asksForOldMessage(const MptReceived& ahyc) {
+    return (ahyc.addrMatch & MPT_MATCH_CALLER) && hunt_IsOnControlChannel() &&
+           mpt_GetCallPhase() != MPT_PHASE_OUTGOING && !mpt_IsRegistering();
+}
+
 void mpt_OnAhycReceived(const MptReceived& message) {
+    if (asksForOldMessage(message)) return mpt_SendAck(MPT_ACKX);
     if (!(message.addrMatch & MPT_MATCH_OWN)) return;
     if (radioSvc_IsStunnedOrKilled() || !mpt_AsksSerialNumber(message.fields)) {
         return mpt_SendAck(MPT_ACKX);

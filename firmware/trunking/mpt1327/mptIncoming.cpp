@@ -138,9 +138,10 @@ bool takesDataCalls() {
     return !hunt_BarsDataCalls() && !lacksTerminal;
 }
 
-// Another's emergency gets past a request of one's own, unless that is for help as well.
+// Another's emergency gets past a request of one's own, unless that is for help as well. A report
+// is made again behind the call.
 bool isEngaged(const MptFields& ahy) {
-    const bool isAsking = mpt_GetCallPhase() == MPT_PHASE_OUTGOING;
+    const bool isAsking = mpt_GetCallPhase() == MPT_PHASE_OUTGOING && !mpt_IsReporting();
     if (isAsking && (!ahy.ahyE || mpt_IsOutgoingEmergencyPending())) return true;
     if (!ahy.dFlag) return hunt_GetStatusBit1();
     return hunt_GetStatusBit0() && !(hunt_PositionInDataCalls() && mpt_SystemParams().dataCalls);

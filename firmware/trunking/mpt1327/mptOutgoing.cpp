@@ -514,7 +514,7 @@ void mpt_OnOutgoingTimer(MptTimer timer) {
 
 void mpt_OnOutgoingHook() {
     if (hunt_GetModeFlag1() || self.cancel != CANCEL_NONE) return;
-    if (!self.transmitted) return endByItself(TRUNK_EVENT_CANCELLED);
+    if (!self.transmitted || mpt_IsReportWaiting()) return endByItself(TRUNK_EVENT_CANCELLED);
     mpt_StartTimer(MPT_TIMER_CANCEL, CANCEL_WAIT_MS);
     self.cancel = CANCEL_NOTED;
     // A message would arrive all the same, and its sender hear that it hasn't.
@@ -567,6 +567,12 @@ bool mpt_AwaitsGrant(uint8_t addrMatch) {
     return isCall() && mayJoin && !isSystemsCall;
 }
 bool mpt_IsOutgoingEmergencyPending() { return isOutgoing() && isClass(MPT_CLASS_EMERGENCY); }
+bool mpt_IsReporting() { return isOutgoing() && self.what.isReport; }
+bool mpt_IsReportWaiting() {
+    const bool isUnknown =
+        self.request.state == MPT_REQUEST_NEW || self.request.state == MPT_REQUEST_AWAITS_SLOT;
+    return mpt_IsReporting() && !self.looksFirst && isUnknown;
+}
 bool mpt_LooksFirst() { return isOutgoing() && self.looksFirst && !self.transmitted; }
 bool mpt_GiveUpMessage() {
     if (!std::exchange(self.looksFirst, false)) return false;

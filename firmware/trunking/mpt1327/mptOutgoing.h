@@ -19,6 +19,10 @@ void mpt_GiveWay();                       // to another's call
 void mpt_ResumeOutgoing();                // as the radio has looked for its group elsewhere
 void mpt_StopOutgoing(bool isMadeAgain);  // by the call manager, at a site of the other protocol
 
+// The site doesn't know of it yet, so it can wait for the end of a call.
+bool mpt_IsReportWaiting();
+bool mpt_IsReporting();
+
 // A message right behind another one waits until the radio has looked whether the group's call that
 // it has missed meanwhile goes on.
 bool mpt_LooksFirst();

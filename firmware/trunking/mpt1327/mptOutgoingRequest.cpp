@@ -1,5 +1,6 @@
 #include "trunking/mpt1327/mptOutgoingRequest.h"
 
+#include "cp/task/powerDown.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/mptLink/mptAppended.h"
 
@@ -129,6 +130,8 @@ Request mpt_FillRequestFields(const ShortDataRequest& message) {
         requestTo(MPT_CLASS_DATA, MPT_KIND_RQC, message.calledAddress, message.callFlags);
     if (!request || !bits) return std::nullopt;
     request->data = *bits;
+    const bool isLastOne = powerDown_IsUnderway();
+    request->isReport = (message.callFlags & TRUNK_FLAG_DATA_OPTION) && !isLastOne;
     request->fields.rqcMode = mpt_SegmentSlots(*bits, 0);
     request->success = TRUNK_EVENT_DATA_SENT;
     return request;

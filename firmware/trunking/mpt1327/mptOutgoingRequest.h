@@ -25,6 +25,7 @@ struct MptOutgoingRequest {
     uint8_t callControl;
     bool isDataCall;
     bool isGroupCall;
+    bool isReport;  // by the clock, and the like: made again if it fails
 };
 
 // Nothing: MPT1327 has no way to say it.
