@@ -12,6 +12,8 @@
 #include "settings/trunkOptions.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrCallers.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "trunking/system/huntCallEvents.h"
@@ -538,6 +540,24 @@ TEST(DmrSiteCalls, WhoLosesHisSiteAmidHisGroupsCallHearsTheGroupOnceHeIsBack) {
         EXPECT_EQ(simDmr_WhereAt(24), ON_CONTROL);
     };
     simDmr_Calls(site, {talker, member});
+}
+
+TEST(DmrSiteCalls, WhoStartsHisEngineAmidHisGroupsCallHearsTheRestOfIt) {
+    constexpr uint32_t STARTS_MS = 9000, HEARS_MS = 14'000;
+    const SimSite site("dmr");  // which grants a call once
+    const auto driver = [] {
+        if (fleetUser_NowMs() < STARTS_MS) {
+            sim_RunUntil(STARTS_MS);
+            panel_Do("ignition off 1000");
+            sim_RunFor(10'000);
+        }
+        sim_RunFor(HEARS_MS - fleetUser_NowMs());
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, hears");
+    };
+    const auto talker = [](TrunkedRadio&) { simDmr_Speak(0, 10); };
+    sim_Fleet({{[=] { eachStart_Run(driver); },
+                [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); }},
+               sim_TrunkedRadio(SIM_DMR, talker)});
 }
 
 TEST(DmrSiteCalls, ARadioEntersLateAndStaysAwayOnceItsUserHasLeft) {

@@ -279,6 +279,8 @@ void endCall(uint16_t nextChannel) {
     hunt_OnCallEnd(staysOnSite ? 0 : nextChannel | DMR_SLOTS);
     if (!dmrCall_SendPendingIndication()) dmrCall_SendNoMissedCall();
     dmrCall_SetPhase(DMR_CALL_INACTIVE);
+    if (self.stopped) return;
+    dmrIdle_ForgetJoined();
     dmrIdle_ReturnToCall();
 }
 
@@ -379,6 +381,7 @@ void dmrCall_Start(const SignallingStartParams& params) {
                          .maxAttempts = dmrTrunkCfg_AccessAttempts(),
                          .backoffSlots = dmrTrunkCfg_AccessBackoff()});
     dmrOffer_Start();
+    dmrIdle_Start();
     dmrCall_SetPhase(DMR_CALL_INACTIVE);
 }
 
@@ -399,11 +402,12 @@ void dmrCall_Stop(SignallingStop reason, void (*done)()) {
 void dmrCall_OnNewSite() {
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
     if (self.phase == DMR_CALL_INCOMING) dmrIncoming_OnNewSite();
+    if (self.phase == DMR_CALL_INACTIVE) dmrIdle_OnSite(true);
 }
 
 void dmrCall_OnSiteAgain() {
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
-    if (self.phase == DMR_CALL_INACTIVE) dmrIdle_ReturnToCall();
+    if (self.phase == DMR_CALL_INACTIVE) dmrIdle_OnSite(false);
 }
 
 void dmrCall_OnFadeOver() {

@@ -15,6 +15,7 @@
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "storage/flash/clientRegion.h"
 #include "trunking/hunting/huntController.h"
 #include "trunking/system/grantedCalls.h"
 #include "trunking/system/huntCallEvents.h"
@@ -33,8 +34,13 @@ void forgetLeftCall(TimeoutHolder* hold);
 void endLeftCall(TimeoutHolder* listening);
 void returnToCall(TimeoutHolder*);
 
+// The last group's call is kept over a restart. With other fields it needs another format there.
+constexpr const char* KEPT_CALL = "groupCall";
+static_assert(sizeof(DmrGrant) == 40);
+
 constinit struct {
     std::optional<DmrGrant> leftCall;
+    DmrGrant* joined;  // kept; not a group's: none
     GrantedCalls<DmrGrant> calls;
     uint32_t soughtGroup;  // chosen, or called beside a call of one's own; 0: none
     TimeoutHolder returning{.callback = returnToCall};
@@ -453,6 +459,11 @@ void dmrIdle_Leave() {
     baseLib_TimeoutCancel(&self.listening);
     if (std::exchange(self.withdrawn, 0) != 0) dmrRaReq_Cancel();
 }
+void dmrIdle_Start() {
+    uint32_t size;
+    bool isNew;
+    self.joined = static_cast<DmrGrant*>(clientRegion_Get(KEPT_CALL, &size, &isNew));
+}
 void dmrIdle_Stop() {
     forgetLeftCall(&self.hold);
     self.calls = {};
@@ -500,6 +511,17 @@ void dmrIdle_SeekLostCall(const DmrGrant& grant) {
 }
 void dmrIdle_NoteJoined(const DmrGrant& grant) {
     if (grant.isGroupCall && grant.target == self.soughtGroup) self.soughtGroup = 0;
+    *self.joined = grant;
+}
+void dmrIdle_ForgetJoined() { *self.joined = {}; }
+void dmrIdle_OnSite(bool isNew) {
+    if (isNew) {
+        self.calls = {};
+        self.soughtGroup = 0;
+    }
+    const DmrGrant call = std::exchange(*self.joined, {});  // still there: of before a restart
+    if (call.isGroupCall && !call.isData && !call.emergency) dmrIdle_SeekLostCall(call);
+    dmrIdle_ReturnToCall();
 }
 void dmrIdle_ReturnToCall() {
     if (self.soughtGroup != 0) baseLib_TimeoutArm(&self.returning, MAY_TALK_FIRST_MS);

@@ -12,6 +12,7 @@ bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);
 void dmrIdle_OnAck(const DmrAck& ack);
 void dmrIdle_Leave();  // for a call
+void dmrIdle_Start();
 void dmrIdle_Stop();
 
 // Where the site hasn't heard the end of an emergency, it goes on to call everybody in this radio's
@@ -33,8 +34,10 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group
 // A group that is called while this radio has a call of its own. It joins afterwards.
 void dmrIdle_SeekCall(uint32_t group);
 void dmrIdle_SeekLostCall(const DmrGrant& grant);  // once its site is heard again
-void dmrIdle_NoteJoined(const DmrGrant& grant);
+void dmrIdle_NoteJoined(const DmrGrant& grant);    // and returns to it behind a restart
+void dmrIdle_ForgetJoined();
 void dmrIdle_ReturnToCall();
+void dmrIdle_OnSite(bool isNew);
 // Its call may go on. Choosing may have ended it, but not because he didn't want to hear it.
 void dmrIdle_OnGroupChosen(TrunkAddress group);
 void dmrIdle_ForgetLeftHelp();  // he has called somebody since, maybe because of it

@@ -134,5 +134,5 @@ TEST(ClientRegion, ConsoleShowsAndInvalidatesRegions) {
     };
     for (const auto& row : cases) EXPECT_EQ(answer(row.line), row.answer);
     const std::string help = answer("");
-    EXPECT_EQ(help.substr(help.size() - 38), "Available clients are...\reventJournal\r");
+    EXPECT_TRUE(help.ends_with("Available clients are...\reventJournal\rgroupCall\r")) << help;
 }
