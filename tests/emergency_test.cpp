@@ -379,6 +379,37 @@ TEST(Emergency, SoonOpensItsMicrophoneAmidAConversationBehindARepeater) {
     }
 }
 
+// They have talked over his calls and then heard his microphone alone.
+TEST(Emergency, BehindARepeaterColleaguesSeeWhoNeedsHelpOnceTheyAreSilent) {
+    constexpr uint16_t SELECTIVE = 5;
+    constexpr uint32_t TALKS_MS = 5000, NEEDS_HELP_MS = 6000, SILENT_MS = 18'000, ENDS_MS = 60'000;
+    const auto withRepeater = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(channel_receiveHz, SELECTIVE, 0, 440'200'000);
+        pages.set(channel_transmitHz, SELECTIVE, 0, 430'200'000);
+    };
+    const auto victim = [] {
+        sim_StartRadio();
+        sim_RunUntil(NEEDS_HELP_MS);
+        ask(EMERGENCY_START);
+        sim_RunUntil(ENDS_MS);
+    };
+    const auto talker = [] {
+        sim_StartRadio();
+        simDmr_Talk(TALKS_MS, SILENT_MS);
+    };
+    const auto desk = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(SILENT_MS);
+        EXPECT_EQ(port.heard().find("912345"), std::string::npos);
+        sim_RunUntil(ENDS_MS);
+        EXPECT_NE(port.heard().find("912345"), std::string::npos);
+    };
+    const SimSite repeater("analog");
+    sim_Fleet({{victim, withRepeater}, {talker, withRepeater}, {desk, withRepeater}}, 1);
+}
+
 // Where only calls are heard, his speech would tell nobody of him.
 TEST(Emergency, CallsOnAmidAConversationBehindARepeaterWhereTheChannelIsQuiet) {
     constexpr uint16_t SELECTIVE = 5, CALLS_PROFILE = 2;

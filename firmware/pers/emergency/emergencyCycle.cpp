@@ -167,6 +167,9 @@ bool sendsTone(SibtEncoderMode burst) {
 }
 bool sendsIdentity() {
     const ChannelEntry channel = emergency_Record().channel;
+    // Since he has been heard they are silent, and see now who it is.
+    if (emergency_Record().isUnseen && self.cycles != 0)
+        return alertReq_SendCallForHelp(&self.stepUser, channel);
     return emergency_Setting(emergency_sendsIdentity) && !dbGet_IsDmrChannel(channel) &&
            alertReq_Send(TALK_KEY_NONE, false, &self.stepUser, channel);
 }

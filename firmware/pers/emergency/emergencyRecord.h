@@ -14,6 +14,7 @@ struct EmergencyRecord {
     uint16_t scanList = PARAM_NO_RECORD;     // which it has interrupted
     bool wantsAnswer;
     bool isAnswered;  // or needs no answer
+    bool isUnseen;    // others may have talked over all of his calls
     EmergencyEnd end = EMERGENCY_END_OPEN;
 };
 EmergencyRecord& emergency_Record();

@@ -271,6 +271,7 @@ void emergRepeat_End(bool answered) {
     if (self.state == ER_ENDING) return;
     EmergencyRecord& record = emergency_Record();
     if (self.state != ER_IDLE) record.isAnswered = answered || !record.wantsAnswer;
+    record.isUnseen = !answered && isRepeatedWithTones() && self.calls != 0 && !self.wasHeard;
     if (self.state != ER_SENDING) return emergRepeat_Reset();
     self.state = ER_ENDING;
     if (!reqTx_Abort()) pers_EndDisplaceableServices();  // the call hasn't had its turn yet

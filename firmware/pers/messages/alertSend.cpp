@@ -116,6 +116,16 @@ bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, ChannelEntry c
     return true;
 }
 
+bool alertReq_SendCallForHelp(uint8_t* user, ChannelEntry channel) {
+    *user = CHANNEL_USER_NONE;
+    if (sigTx_IsBusy()) return false;
+    SignallingItem item = callReq_Item(SIGNALLING_ITEM_EMERGENCY, channel);
+    item.record = paramDb_ReadField(channel_emergencyCall, dbGet_ChannelOfEntry(channel));
+    persona_ResolveLevel(channel, CALL_LEVEL_NONE, &item);
+    *user = cpReq_SendBlock24(0, alertOps, false, item, TX_KIND_AUTOMATIC, true);
+    return true;
+}
+
 void kind10Req_ClearFlag() { self.sendsEndTone = false; }
 void kind10Req_LoadFlag(uint16_t profile) {
     self.sendsEndTone = paramDb_ReadField(profile_endTone, profile);

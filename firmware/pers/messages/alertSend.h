@@ -13,6 +13,9 @@ void alertReq_StopHold();  // the identity may be sent again at once
 // CHANNEL_USER_NONE: not sent.
 bool alertReq_Send(TalkKey key, bool behindSpeech, uint8_t* user, ChannelEntry channel);
 
+// The call for help by tones, in place of an identity.
+bool alertReq_SendCallForHelp(uint8_t* user, ChannelEntry channel);
+
 void kind10Req_ClearFlag();
 void kind10Req_LoadFlag(uint16_t profile);
 bool kind10Req_Send(TalkKey key, uint8_t* user);
