@@ -25,7 +25,9 @@
 #include "settings/screens.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
@@ -527,6 +529,28 @@ TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, visits, elsewhere)});
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 2u) << air;  // he has left
+}
+
+TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
+    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000", "ignition off 800"};
+    const FleetMemory<unsigned> starts;
+    const auto driver = [&] {
+        const unsigned start = starts.records[0]++;
+        sim_RunFor(3000);
+        if (start == 0) user_Chooses("Calls/Call a group/Group 102");
+        simPanel_Hold("talk", 1000);
+        sim_RunFor(6000);
+        if (start == std::size(BREAKS)) return;
+        panel_Do(BREAKS[start]);
+        sim_RunFor(30'000);
+        ADD_FAILURE() << "it hasn't gone off";
+    };
+    const auto onChannel = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    };
+    const std::string air = sim_Fleet({{[&] { eachStart_Run(driver); }, onChannel}});
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
+    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 4u) << air;
 }
 
 TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {

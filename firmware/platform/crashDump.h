@@ -21,15 +21,15 @@ struct PersistRecord {
     uint8_t pending;       // from the stop until the record is saved
     uint8_t saved;
     uint8_t reportedInputs;  // belongs to the reports of a trunked radio
-    uint8_t unused2;
-    Be32 stops;  // without a minute of stable running between them
+    uint8_t talksAround;     // belongs to talk-around
+    Be32 stops;              // without a minute of stable running between them
     uint8_t kind;
     uint8_t unused3[3];
     Be32 pc;
     Be32 info1;  // a of a stop, the type of a trap
     Be32 info2;  // b of a stop, the processor's status in a trap
     Be32 thread;
-    uint8_t unused4[4];
+    Be32 chosenGroup;  // belongs to the settings of DMR channels
     Be64 timeUs;
     Be32 local[8];
     Be32 in[8];

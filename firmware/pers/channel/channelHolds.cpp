@@ -4,6 +4,7 @@
 
 #include "cp/channel/convChan.h"
 #include "cp/channel/presentChannel.h"
+#include "cp/task/powerDown.h"
 #include "cp/task/radioEvents.h"
 #include "gps/reports/posReport.h"
 #include "gps/reports/reportTriggers.h"
@@ -23,6 +24,8 @@
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/transmitting.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
 #include "storage/config/dbGet.h"
@@ -126,7 +129,12 @@ constexpr ActivityOps userInterfaceOps = {
 
 // --- Talk-around
 
+enum KeptTalkAround : uint8_t { WAS_OFF, WAS_HERE, WAS_KEPT };
+uint8_t& keptOn() { return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->talksAround; }
+
 void indicate(TalkAroundResult result, bool byUser) {
+    const KeptTalkAround present = self.talkAround.kept ? WAS_KEPT : WAS_HERE;
+    if (result <= IS_OFF && !powerDown_IsUnderway()) keptOn() = result == IS_ON ? present : WAS_OFF;
     pers_PostIndicationEvent(FUNCTION_TALK_AROUND, result, byUser, 1);
 }
 
@@ -301,6 +309,12 @@ void persMmiHold_OnRequest(bool on, Requester requester) {
 }
 
 void persRxOverride_Reset() { self.talkAround = {}; }
+void persRxOverride_AfterStart(bool goesOn) {
+    const uint8_t before = std::exchange(keptOn(), WAS_OFF);
+    if (before == WAS_OFF || !goesOn) return;
+    persRxOverride_Resume();
+    self.talkAround.resumes = before == WAS_HERE;
+}
 void persRxOverride_Resume() { self.talkAround = {.wanted = true, .kept = true, .resumes = true}; }
 
 void persRxOverride_Start(uint32_t requestKind, ChannelEntry channel) {
@@ -328,6 +342,7 @@ void persRxOverride_Stop(ChannelEntry channel) {
         switchTo(false);
     }
     talkAround.wanted = false;
+    keptOn() = WAS_OFF;  // also amid a scan, which tells nothing
     talkAround.channel = ACT_NO_TARGET;
 }
 

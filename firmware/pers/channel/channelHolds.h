@@ -19,7 +19,8 @@ void persMmiHold_OnRequest(bool on, Requester requester);
 
 enum TalkAroundKind : uint32_t { TALK_AROUND_HERE, TALK_AROUND_KEPT };  // over changes of channel
 void persRxOverride_Reset();
-void persRxOverride_Resume();  // with the radio's first channel
+void persRxOverride_AfterStart(bool goesOn);  // on the channel where the radio was before
+void persRxOverride_Resume();                 // with the radio's first channel
 void persRxOverride_Start(uint32_t requestKind, ChannelEntry channel);
 void persRxOverride_Stop(ChannelEntry channel);
 bool persRxOverride_IsOnFor(ChannelEntry channel);

@@ -8,9 +8,14 @@
 #include "settings/powerUp.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
+#include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {
@@ -57,6 +62,61 @@ TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
         ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
         EXPECT_EQ(talksOn(), 4302u);
     }));
+}
+
+TEST(TalkAround, OutlivesAnEngineStartButNoNight) {
+    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000", "ignition off 800"};
+    const FleetMemory<unsigned> starts;
+    const auto part = [&] {
+        const unsigned start = starts.records[0]++;
+        sim_RunFor(3000);
+        if (start == 0)
+            ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+        EXPECT_EQ(talksOn(), start < 2 ? 4402u : 4302u) << start;
+        if (start == std::size(BREAKS)) return;
+        panel_Do(BREAKS[start]);
+        sim_RunFor(30'000);
+        ADD_FAILURE() << "it hasn't gone off";
+    };
+    const auto onRepeater = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); };
+    sim_Fleet({{[&] { eachStart_Run(part); }, onRepeater}});
+}
+
+TEST(TalkAround, ThatIsKeptOverChangesOfChannelIsSoBehindAnEngineStart) {
+    const FleetMemory<bool> hasStarted;
+    const auto part = [&] {
+        sim_RunFor(3000);
+        if (!std::exchange(hasStarted.records[0], true)) {
+            ask(FunctionRequest{.function = FUNCTION_TALK_AROUND_KEPT, .action = FUNCTION_ON});
+            panel_Do("ignition off 800");
+            sim_RunFor(30'000);
+        }
+        ask(ChannelRequest{.entry = SIMPLEX});
+        ask(ChannelRequest{.entry = REPEATER});
+        EXPECT_EQ(talksOn(), 4402u);
+    };
+    const auto onRepeater = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); };
+    sim_Fleet({{[&] { eachStart_Run(part); }, onRepeater}});
+}
+
+TEST(TalkAround, EndsAsItsUserGoesToATrunkedSystem) {
+    const FleetMemory<unsigned> starts;
+    const auto part = [&] {
+        const unsigned start = starts.records[0]++;
+        sim_RunFor(5000);
+        if (start == 0)
+            ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+        if (start == 2) {
+            EXPECT_EQ(talksOn(), 4302u);
+            return;
+        }
+        user_Chooses(start == 0 ? "Settings/Trunked mode" : "Settings/Conventional mode");
+        simPanel_Press("right");
+        sim_RunFor(30'000);
+        ADD_FAILURE() << "it hasn't restarted";
+    };
+    const auto onRepeater = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); };
+    sim_Fleet({{[&] { eachStart_Run(part); }, onRepeater}});
 }
 
 // The repeater's output has a tone that its input lacks, and nobody is at the repeater.

@@ -11,6 +11,8 @@
 #include "pers/messages/statusSend.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/monitorLevel.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
@@ -51,6 +53,20 @@ bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
     const bool isKnown = listTxt_TableCAText(number, list, name->text);
     name->length = static_cast<uint8_t>(strlen(name->text));
     return isKnown;
+}
+
+uint16_t recordOfGroup(uint32_t number) {
+    uint16_t record = 0;
+    const uint16_t groups = paramDb_RecordCount(table_group);
+    while (record < groups && paramDb_ReadField(group_group, record) != number) record++;
+    return record;
+}
+
+Be32& keptGroup() { return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->chosenGroup; }
+
+void setDestination(ChannelEntry channel, uint32_t group) {
+    keptGroup() = group;
+    sysman_SetDmrDestination(channel, group);
 }
 
 void profSet_EnableProfile() {
@@ -161,18 +177,22 @@ void profSet_OnValueMessage(const ChannelValue& choice) {
     if (choice.value >= paramDb_RecordCount(table_group)) return;
     self.groupChannel = choice.channel;
     self.group = choice.value;
-    sysman_SetDmrDestination(choice.channel, paramDb_ReadField(group_group, choice.value));
+    setDestination(choice.channel, paramDb_ReadField(group_group, choice.value));
 }
 
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group) {
     self.groupChannel = channel;
-    self.group = 0;
-    const uint16_t groups = paramDb_RecordCount(table_group);
-    while (self.group < groups && paramDb_ReadField(group_group, self.group) != group) self.group++;
-    sysman_SetDmrDestination(channel, group);
+    self.group = recordOfGroup(group);
+    setDestination(channel, group);
 }
 
 void profSet_OnUserChannel(ChannelEntry channel) {
     if (self.groupChannel == PARAM_NO_RECORD || channel == self.groupChannel) return;
-    sysman_SetDmrDestination(std::exchange(self.groupChannel, ENTRY_NONE), 0);
+    setDestination(std::exchange(self.groupChannel, ENTRY_NONE), 0);
+}
+
+void profSet_AfterStart(ChannelEntry channel, bool goesOn) {
+    const uint32_t group = std::exchange(keptGroup(), 0);
+    const bool isListed = recordOfGroup(group) < paramDb_RecordCount(table_group);
+    if (group != 0 && goesOn && isListed) profSet_ChooseNumber(channel, group);
 }

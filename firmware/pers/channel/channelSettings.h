@@ -46,3 +46,4 @@ uint16_t profSet_ChosenGroup(ChannelEntry channel);
 void profSet_OnValueMessage(const ChannelValue& choice);
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group);
 void profSet_OnUserChannel(ChannelEntry channel);
+void profSet_AfterStart(ChannelEntry channel, bool goesOn);  // where the radio was before

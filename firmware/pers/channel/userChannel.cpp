@@ -227,9 +227,19 @@ Choice choiceOfSystem() {
     return {};
 }
 
+void goOnAfterStart(ChannelEntry channel, bool goesOn) {
+    persRxOverride_AfterStart(goesOn);
+    profSet_AfterStart(channel, goesOn);
+    chanLevel_AfterStart(goesOn);
+}
+
 bool take(const Choice& choice) {
     const bool hasChannel = isSelectable(choice.channel);
     const bool hasScan = choice.list != ACT_NO_TARGET;
+    if (!self.hasHadChannel) {  // whoever starts his engine goes on as he was
+        goOnAfterStart(choice.channel, osTask_HasRestarted() &&
+                                           choice.channel == readChannel(PERS_ITEM_USER_CHANNEL));
+    }
     if (inFn_HelpWasDirect()) persRxOverride_Resume();
     if (callsForHelp()) emergencyChannel_Resume();
     if (hasChannel) pers_SelectUserChannel(choice.channel);
@@ -404,6 +414,8 @@ void pers_InitChannelFunctions() {
     self.stored = pers_GetUserChannel();
     pers_SetLastUserTarget(pers_IsChannelIndexValid(self.stored) ? self.stored : ENTRY_NONE);
 }
+
+void pers_LeaveChannels() { goOnAfterStart(ACT_NO_TARGET, false); }
 
 ChannelEntry pers_GetUserChannel() { return readChannel(PERS_ITEM_USER_CHANNEL); }
 

@@ -17,6 +17,7 @@ void pers_OnUserChannelMessage(const ChannelRequest& request);
 bool pers_RestoreUserChannel();  // the last one; false: there is none
 void pers_ChooseStartupChannel(bool restoreFirst);
 void pers_InitChannelFunctions();
+void pers_LeaveChannels();  // the radio is in a system: back from there it begins anew
 
 ChannelEntry pers_GetUserChannel();       // ACT_NO_TARGET: none
 bool pers_GetStoredScan(uint16_t* list);  // true: the radio was scanning

@@ -372,6 +372,7 @@ void enterOperatingKind(bool calibrated) {
             break;
         case OPERATES_TRUNKED:
             enterMode(PERS_MODE_TRUNKED);
+            pers_LeaveChannels();
             sysman_AssignSerialPorts();
             osMsg_SendEvent(TASK_ID_PERS, PERS_TRUNK_START);
             sysman_MarkModeEntered();

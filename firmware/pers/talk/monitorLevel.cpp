@@ -355,8 +355,12 @@ void chanLevel_Init() {
     self.level = 0;
     self.users = 0;
     self.evaluated = false;
-    self.wasOpen = osTask_HasRestarted() && keptOpen() != 0;
+    self.wasOpen = false;
     rxUnmute_AddListener(postBlockChange);
+}
+
+void chanLevel_AfterStart(bool goesOn) {
+    self.wasOpen = std::exchange(keptOpen(), 0) != 0 && goesOn;
 }
 
 uint32_t chanLevel_GetLevel() { return self.level; }

@@ -41,7 +41,8 @@ bool chanLevel_IsOpenForHelp();   // for a call that comes from somebody in need
 bool chanLevel_OpenForTalkKey();  // false: it was open already
 
 void chanLevel_Init();
-uint32_t chanLevel_GetLevel();  // 0 to CHANNEL_LEVEL_MONITOR
+void chanLevel_AfterStart(bool goesOn);  // on the channel where the radio was before
+uint32_t chanLevel_GetLevel();           // 0 to CHANNEL_LEVEL_MONITOR
 bool chanLevel_IsTimed();
 bool chanLevel_IsHeld();
 bool chanLevel_IsBlocked();       // its time doesn't run: something is heard
