@@ -179,6 +179,28 @@ TEST(TrunkedKeypad, WhoeverAnswersACallerWhoHasJustGivenUpIsHeardByNobody) {
     });
 }
 
+// He would tell the caller what he means for his group.
+TEST(TrunkedKeypad, WhoeverPressesPttAsACallBeginsToRingHasntAnsweredIt) {
+    atBothSites([](const Site& site) {
+        for (const char* key : {"key talk", "line 32"}) {
+            SCOPED_TRACE(key);
+            const bool isSwitch = key[0] == 'l';
+            const auto caller = [&](TrunkedRadio&) { user_Presses(site.system.keysOfBase); };
+            const auto called = [&](TrunkedRadio& radio) {
+                EXPECT_NE(radio.await("a4", 15'000), "");
+                user_Does((std::string(key) + (isSwitch ? " 1" : " down")).c_str());
+                user_Waits(1000);
+                EXPECT_SHOWN("Reject  Answer");
+                user_Does((std::string(key) + (isSwitch ? " 0" : " up")).c_str());
+                user_Does((std::string(key) + (isSwitch ? " 1" : " down")).c_str());
+                EXPECT_SHOWN("End  Menu");
+                user_Does((std::string(key) + (isSwitch ? " 0" : " up")).c_str());
+            };
+            site.meets({caller, called});
+        }
+    });
+}
+
 // Also as long as the site hasn't heard that he rejects it.
 TEST(TrunkedKeypad, WhoeverRejectsACallAndTalksCallsHisGroupAndNotTheCaller) {
     atBothSites([](const Site& site) {

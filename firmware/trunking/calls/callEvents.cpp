@@ -43,6 +43,7 @@ constinit struct {
     CallDisplayState display;
     bool isShown;  // a notice has told of this call
     bool busy;
+    uint64_t ringsSinceMs;
 
     struct {
         uint32_t caller;
@@ -313,6 +314,7 @@ void callMgr_OnKeyEvent(bool heldKeyCounts) {
 }
 
 void callMgr_ShowIncoming(const IncomingCallRecord& call) {
+    const bool isFirst = tcfg_GetCallPhase() != CALL_PHASE_INCOMING;
     CallDisplayState& display = self.display;
     const bool isData = call.isData;
     const bool isGroup = call.flags & TRUNK_FLAG_GROUP;
@@ -332,6 +334,7 @@ void callMgr_ShowIncoming(const IncomingCallRecord& call) {
     TrunkIncomingNotice notice{.status = TRUNK_IN_ANNOUNCED, .lastByte = call.joinsLate};
     if (call.progress != INCOMING_CONNECTED) {
         display.progressSeen = call.progress == INCOMING_RINGS;
+        if (isFirst) self.ringsSinceMs = osClock_Milliseconds();
         if (display.progressSeen) notice.status = TRUNK_IN_RINGING;
         if (!isGroup) {
             lastCall_ClearIfFlagged(isData ? LAST_CALL_DATA : LAST_CALL_SPEECH, display.address);
@@ -593,6 +596,13 @@ bool callMgr_IsBusy() { return self.busy; }
 void callMgr_EndAndReset() {
     if (callMgr_HasCall()) callMgr_SetBusy(false);
     alertOut_StopAll();
+}
+
+bool callMgr_HasJustRung() {
+    constexpr uint32_t REACTION_MS = 250;
+    const bool rings =
+        self.display.progressSeen && tcfg_GetCallPhase() == CALL_PHASE_INCOMING && !self.busy;
+    return rings && osClock_Milliseconds() - self.ringsSinceMs < REACTION_MS;
 }
 
 void callMgr_BusyAndReset() {

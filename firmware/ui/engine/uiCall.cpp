@@ -15,6 +15,7 @@ constexpr uint32_t NAME_TICKS = 2;  // seconds for which the caller's name stand
 constinit struct {
     UiMode mode;
     bool rings;
+    uint64_t ringsSinceMs;
     uint64_t rangUntilMs;
     UiMode modeOnHome;  // in which its rows have come to the home screen; idle: it has none
     UiCallRecord call;
@@ -78,7 +79,9 @@ UiMode modeAfter(const JobResult& result) {
 void onJob(const JobNotice& job) {
     const JobResult& result = job.result;
     uiState_SetUiMode(modeAfter(result));
-    self.rings = result.jobClass == JOB_PRESENTED && self.call.incoming;
+    const bool rings = result.jobClass == JOB_PRESENTED && self.call.incoming;
+    if (rings && !std::exchange(self.rings, rings)) self.ringsSinceMs = osClock_Milliseconds();
+    self.rings = rings;
     const bool willCallBack =
         result.jobClass == JOB_CLEARED && result.code == TRUNK_JOB_WILL_CALL_BACK;
     if (willCallBack && uiState_IsTrunked()) {
@@ -141,6 +144,10 @@ bool uiState_UiModeIs1() { return self.mode == UI_MODE_SETUP; }
 bool uiState_UiModeNot0() { return self.mode != UI_MODE_IDLE; }
 bool uiState_UnitBusy() { return self.mode == UI_MODE_SETUP; }
 bool uiState_HoldIs5() { return self.rings; }
+bool uiCall_IsUnseen() {
+    constexpr uint32_t REACTION_MS = 250;
+    return uiState_IsTrunked() && osClock_Milliseconds() - self.ringsSinceMs < REACTION_MS;
+}
 void uiCall_EndRinging() { self.rings = false; }
 bool uiCall_HasJustRung() {
     constexpr uint32_t REACTION_MS = 500;

@@ -232,7 +232,11 @@ void home_SoftKeyAction(UiKey key) {
 }
 
 void home_CallKey(uint32_t source, bool seesScreen) {
-    if (uiState_HoldIs5()) return uiReq_Control1C15(CALL_CONTROL_ANSWER);
+    if (uiState_HoldIs5()) {
+        // He means his group.
+        if (uiCall_IsUnseen()) return uiEvt_RefuseToTalk();
+        return uiReq_Control1C15(CALL_CONTROL_ANSWER);
+    }
     self.isForCall = !uiMode_Is0();
     self.awaitsEnd = self.isForCall && call_IsSending();
     self.awaitingSource = source;
