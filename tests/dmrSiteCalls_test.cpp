@@ -526,6 +526,20 @@ TEST(DmrSiteCalls, WhoseGroupIsCalledWhileAnotherCallRingsHearsItAfterwards) {
     simDmr_Calls(site, {caller, called, talker});
 }
 
+// It would miss a call that is granted right behind that.
+TEST(DmrSiteCalls, ARadioWhoseOwnCallIsCancelledAsTheSiteGrantsItStaysOnTheControlChannel) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.send("B7B1B101");
+        hangUp(radio, 0.1);
+        for (double seconds = 0.3; seconds < 1; seconds += 0.02) {
+            EXPECT_FALSE(has(simDmr_WhereAt(seconds), "in a call")) << seconds;
+        }
+    };
+    simDmr_Calls(site, {caller});
+    EXPECT_TRUE(site.hasPrinted("TV_GRANT 2001 to 101"));
+}
+
 TEST(DmrSiteCalls, WhoLosesHisSiteAmidHisGroupsCallHearsTheGroupOnceHeIsBack) {
     const SimSite site("dmr");  // which grants a call once
     const auto talker = [](TrunkedRadio& radio) {

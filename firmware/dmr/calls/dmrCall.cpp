@@ -152,7 +152,10 @@ void routeGrant(const DmrMsg& message) {
     dmrIdle_NoteCall(grant);
     if (!meansThisRadio(message, grant)) return;
     const bool hasOwnCall = self.phase == DMR_CALL_OUTGOING || self.phase == DMR_CALL_INCOMING;
-    if (hasOwnCall && grant.isGroupCall && !grant.isData) dmrIdle_SeekCall(grant.target);
+    const bool isAnothers = !(message.srcMatch & DMR_MATCH_UNIT);  // he may have just cancelled his
+    if (hasOwnCall && isAnothers && grant.isGroupCall && !grant.isData) {
+        dmrIdle_SeekCall(grant.target);
+    }
     if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
