@@ -410,6 +410,30 @@ TEST(Emergency, BehindARepeaterColleaguesSeeWhoNeedsHelpOnceTheyAreSilent) {
     sim_Fleet({{victim, withRepeater}, {talker, withRepeater}, {desk, withRepeater}}, 1);
 }
 
+// Behind a repeater where others talk some of its calls go out with the microphone.
+TEST(Emergency, NoCallOfASilentOneSoundsInItsUsersSpeaker) {
+    constexpr uint32_t OTHERS_TALK_MS = 12'000, ENDS_MS = 60'000;
+    constexpr auto SELECTIVE = SceneChannel{5};
+    for (const SceneChannel channel : {SELECTIVE, MDC1200}) {
+        const auto withRepeater = [=](Personality& pages) {
+            pages.set(channel_transmitHz, channel, 0, 431'700'000);
+            pages.set(profile_hearsOwnSignalling, channel == SELECTIVE ? 2 : 4, 0, 1);
+        };
+        onRadio(withRepeater, [=] {
+            tuneTo(channel);
+            scene_Carrier(channel);
+            sim_RunFor(1000);
+            ask(EMERGENCY_START_SILENT);
+            for (uint32_t ms = 0; ms < ENDS_MS; ms += 50) {
+                if (ms == OTHERS_TALK_MS) scene_Silence(channel);
+                sim_RunFor(40);
+                const bool sounds = audioPage_Text() != "speaker closed\n";
+                ASSERT_FALSE(sounds && rfBlock_OnAir().keyed) << ms;
+            }
+        });
+    }
+}
+
 // Where only calls are heard, his speech would tell nobody of him.
 TEST(Emergency, CallsOnAmidAConversationBehindARepeaterWhereTheChannelIsQuiet) {
     constexpr uint16_t SELECTIVE = 5, CALLS_PROFILE = 2;

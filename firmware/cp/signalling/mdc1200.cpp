@@ -34,6 +34,7 @@ constinit struct {
     uint16_t tailMs;
     uint16_t ownUnit;
     bool audible;
+    bool isQuiet;  // the burst, of a call for help
 
     bool busy;  // from the request to the burst's end
     bool hasModem;
@@ -91,16 +92,17 @@ void mdc_StartBurst(const TransmitRequest&) {
     modem_SetTxHeader(cp_ReadModemLevel());
     modem_SetTxFormat(MODEM_FORMAT_2, WORD_BITS);
     mpt_InvokeClientSlot4();
-    if (self.audible) accPath_SelectExternal(EXTERNAL_AUDIO_TONE_BURST);
+    if (self.audible && !self.isQuiet) accPath_SelectExternal(EXTERNAL_AUDIO_TONE_BURST);
 }
 
 void mdc_OnTransmitResult(bool accepted) {
     if (!accepted) self.busy = false;
 }
 
-void send(const MdcPacket& packet, const TransmitRequest& request) {
+void send(const MdcPacket& packet, const TransmitRequest& request, uint16_t options = 0) {
     if (self.busy) return cp_BuildTransmitRequest(request, TX_REFUSED_SENDER_BUSY);
     self.busy = true;
+    self.isQuiet = options & SIGNALLING_WITHOUT_AUDIO_PATH;
     self.packet = packet;
     cp_RequestTransmit(request, mdc_OnTransmitResult);
 }
@@ -204,7 +206,7 @@ void mdc_OnTransmitRequest(const TransmitRequest& request, const SignallingItem&
     burst.startDelayMs = withoutLead ? 0 : self.leadMs;
     burst.holdMs = self.tailMs;
     if (item.itemKind == SIGNALLING_ITEM_EMERGENCY) {
-        send({MDC_EMERGENCY, self.ownUnit}, burst);
+        send({MDC_EMERGENCY, self.ownUnit}, burst, item.options);
     } else if (item.itemKind == SIGNALLING_ITEM_IDENTITY) {
         const bool ends = withoutLead && !request.emergency;
         send({ends ? MDC_OVER_ENDS : MDC_OVER_BEGINS, self.ownUnit}, burst);

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "cp/task/cpMessages.h"
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
 #include "gps/receiver/gpsFix.h"
@@ -441,6 +442,10 @@ uint32_t emergency_Setting(ParamField field) {
 }
 uint32_t emergency_Setting(ParamField ofShown, ParamField ofSilent) {
     return emergency_Setting(isSilent() ? ofSilent : ofShown);
+}
+uint16_t emergency_SidetoneOption() {
+    const bool isHeard = emergency_Setting(emergency_sidetone, emergency_silentSidetone);
+    return isHeard ? 0 : SIGNALLING_WITHOUT_AUDIO_PATH;
 }
 
 bool emergency_SendsPositionOn(ChannelEntry channel) {

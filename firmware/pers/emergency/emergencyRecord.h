@@ -25,6 +25,7 @@ bool emergency_IsSecret();
 // Zero while it has no channel. Some settings exist for each kind.
 uint32_t emergency_Setting(ParamField field);
 uint32_t emergency_Setting(ParamField ofShown, ParamField ofSilent);
+uint16_t emergency_SidetoneOption();  // a SignallingOption of its calls, or 0
 bool emergency_SendsPositionOn(ChannelEntry channel);
 bool emergency_SendsPosition(bool onDmr);  // and its channel is of this kind
 

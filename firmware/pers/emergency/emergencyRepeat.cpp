@@ -216,10 +216,9 @@ void emergRepeat_SendOne() {
     if (!hasCallsLeft()) return emergRepeat_End(false);
     EmergencyRecord& record = emergency_Record();
     record.wantsAnswer = wantsAnswer(record.channel);
-    SignallingItem item{.itemKind = SIGNALLING_ITEM_EMERGENCY, .record = storedCall()};
-    if (!emergency_Setting(emergency_sidetone, emergency_silentSidetone)) {
-        item.options = SIGNALLING_WITHOUT_AUDIO_PATH;
-    }
+    SignallingItem item{.itemKind = SIGNALLING_ITEM_EMERGENCY,
+                        .record = storedCall(),
+                        .options = emergency_SidetoneOption()};
     const LevelCheck levelCheck = persona_ResolveLevel(record.channel, CALL_LEVEL_NONE, &item);
     self.state = ER_SENDING;
     const bool followsOthers = dataMode_IsOn() ? isRepeated() : dataMode_SinceMs() < FOLLOWS_MS;

@@ -12,6 +12,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyCycle.h"
+#include "pers/emergency/emergencyRecord.h"
 #include "pers/talk/keySteps.h"
 #include "pers/talk/shortTx.h"
 #include "platform/BaseLibrary/timeout.h"
@@ -122,6 +123,7 @@ bool alertReq_SendCallForHelp(uint8_t* user, ChannelEntry channel) {
     SignallingItem item = callReq_Item(SIGNALLING_ITEM_EMERGENCY, channel);
     item.record = paramDb_ReadField(channel_emergencyCall, dbGet_ChannelOfEntry(channel));
     persona_ResolveLevel(channel, CALL_LEVEL_NONE, &item);
+    item.options |= emergency_SidetoneOption();
     *user = cpReq_SendBlock24(0, alertOps, false, item, TX_KIND_AUTOMATIC, true);
     return true;
 }
