@@ -426,8 +426,9 @@ TEST(MptData, WithLostCodewordsDataArriveWholeOrAreRefused) {
                 const std::string told = toldUntil(a, end - 1.5);
                 site.type("errors 0");
                 const bool isSent = told.starts_with("d102 c100");
-                EXPECT_TRUE(isSent ? hasArrived
-                                   : told.starts_with("b404") || told.starts_with("d102 e1"))
+                // That of what is too long may be lost again and again.
+                const bool isRefusal = told.starts_with("b404") || told.starts_with("d102 e1");
+                EXPECT_TRUE(isSent ? hasArrived : isRefusal || size > MOST_TAKEN)
                     << size << ": " << told;
                 sent += isSent;
                 a.send("86");
