@@ -1121,6 +1121,25 @@ TEST(Bearers, WhoeverHasCalledHisGroupHearsItAgainIfItTalksOnWithoutHim) {
     }
 }
 
+// His call has failed, and reaches the bearer all the same.
+TEST(Bearers, WhoeverCallsHisGroupWhileTheBearerHangsHearsItAfterwards) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        bearer.isSilent = true;
+        panel_Do("talk on");
+        sim_RunFor(2900);
+        panel_Do("talk off");
+        bearer.isSilent = false;
+        EXPECT_TRUE(bearer.await("goes on without the radio"));
+        EXPECT_TRUE(bearer.await("answered"));
+        bearer.type("talk on");
+        sim_RunFor(1000);
+        EXPECT_TRUE(scene.app.talker().starts_with("remote")) << simPanel_Text();
+    });
+}
+
 TEST(Bearers, WhoeverIsBackInHisGroupHearsItsCallAgain) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;

@@ -147,6 +147,9 @@ uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
     const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
                         record.event == EXT_EVENT_CONNECTED;
     if (record.originatedHere && isOpen && entry.state < ENTRY_TAKEN_UP && isForgotten(entry)) {
+        const bool mayGoOn = extAddr_IsGroupLike(record.party.scheme) && !record.receiveOnly;
+        const bool wasLeft = entry.lastAnswer != MEMBERSHIP_NONE;  // by its user
+        if (mayGoOn && !wasLeft && !record.emergency) comeBackTo(entry.bearer, record.sessionId);
         api_VoiceBearerPostLeave(entry.bearer, record.sessionId);
     }
     if (record.originatedHere || !isOpen || entry.state >= ENTRY_TAKEN_UP) return RANK_NONE;
@@ -239,6 +242,7 @@ void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool co
     ExtSessionEntry* entry = extSession_Find(bearer, call.sessionId);
     if (!entry) return;
     entry->state = ENTRY_NEW;
+    entry->lastAnswer = MEMBERSHIP_NOT_NOW;
     entry->record.originatedHere = true;
 }
 
