@@ -779,6 +779,26 @@ TEST(Bearers, WhoTalksIsKnownSoonThoughTheNoticeIsLost) {
     withRadio(test, pagesOn(SIM_MPT));
 }
 
+TEST(Bearers, WhoeverPressesPttIsHeardThoughTheNoticeThatHeMayTalkIsLost) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(1000);
+        const auto tell = bearer.changed;
+        bearer.changed = [tell](const std::string& path) {
+            if (path != "voice/talk") tell(path);
+        };
+        panel_Do("talk on");
+        sim_RunFor(3000);
+        EXPECT_TRUE(bearer.hearsRadio());
+        panel_Do("talk off");
+        sim_RunFor(3000);
+        EXPECT_FALSE(bearer.hearsRadio());
+    });
+}
+
 TEST(Bearers, OneThatHasHungForAMomentGrantsTalkAsBefore) {
     constexpr uint32_t RENEWAL_MS = 55'000, REPEATED_MS = 7000;
     withRadio([](Scene& scene) {
@@ -804,6 +824,7 @@ TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
         app.dial("dmr-unit:9001");
         bearer.printed();
         bearer.observers.erase("voice/talk");
+        bearer.codes["voice/talk"] = 503;
         app.put(INTENT);
         EXPECT_EQ(bearer.printed(3000), "talk, talk over");
     });

@@ -317,6 +317,8 @@ void onTalkRequested(const ClientResponse& response, BearerTicket ticket) {
         // The notice that the call is over may have been lost.
         VoiceBearerSession* session = findSession(bearer, sessionId);
         if (session) apiClient_Renew(&session->info);
+    } else {
+        apiClient_Renew(&bearerAt(bearer).talk);  // so may the one that he may talk
     }
 }
 
