@@ -400,8 +400,9 @@ void useAltInterval(bool on) {
     if (std::exchange(self.usesAltInterval, on) == on || !self.sink) return;
     self.inFlight &= ~LOCREP_TRIGGER_PERIODIC;
     self.isPutOff = false;  // the clock is another one
-    if (on) return osMsg_Call<locRep_OnPeriodicTimer>(TASK_ID_PERS);
-    locRep_ArmMovementRequest();
+    if (!on) return locRep_ArmMovementRequest();
+    locRep_RestartPeriodicTimer();
+    osMsg_Call<locRep_OnPeriodicTimer>(TASK_ID_PERS);
 }
 
 // True: reports may be due now.

@@ -117,6 +117,13 @@ TEST(ReportTriggers, FollowTheClockAndTheAlarm) {
           {[] { osMsg_Call<powerDown_Start>(TASK_ID_PERS, POWER_DOWN_TO_STANDBY); }, 10, "off "}});
 }
 
+TEST(ReportTriggers, FollowTheAlarmAtOnceAlsoBehindAnOutage) {
+    play({.interval = 30, .altInterval = 3},
+         {{event(RADIO_EVENT_OUT_OF_SERVICE), 1000, ""},
+          {event(RADIO_EVENT_ALARM_ON), 1000, ""},
+          {event(RADIO_EVENT_IN_SERVICE), 10'000, "period period period "}});
+}
+
 // Else all who have waited for the same speech would report at the same moment from then on.
 TEST(ReportTriggers, KeepToTheirClockThoughOneHadToWait) {
     play({.interval = 10, .minSpacing = 9},
