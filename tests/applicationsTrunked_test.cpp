@@ -149,6 +149,29 @@ TEST_P(ApplicationsAtASite, TalkThoughTheirKeyIsPressedAsTheLastCallEnds) {
     run(talks, hangsUp);
 }
 
+// Else his application would talk in whatever call comes next.
+TEST_P(ApplicationsAtASite, StopTalkingAsTheirPartnerEndsTheCall) {
+    const Network& net = GetParam();
+    const auto talks = [&](SimApplication& app) {
+        EXPECT_EQ(app.dial(net.second.c_str()), "2.01");
+        sim_RunUntil(17'000);
+        app.put(INTENT);
+        sim_RunUntil(19'000);
+        EXPECT_EQ(app.talkState(), "talking");
+        sim_RunUntil(22'000);
+        // At an MPT1327 site nobody who talks hears of that.
+        EXPECT_EQ(app.talkState(), net.system == SIM_DMR ? "ended" : "talking");
+    };
+    const auto hangsUp = [&](SimApplication& app) {
+        sim_RunUntil(15'000);
+        app.answer();
+        sim_RunUntil(20'000);
+        app.hangUp();
+        sim_RunUntil(22'000);
+    };
+    run(talks, hangsUp);
+}
+
 TEST_P(ApplicationsAtASite, AloneHearThatTheyCantCallBesideAnotherCall) {
     const Network& net = GetParam();
     const auto isCalled = [&](SimApplication& app) {

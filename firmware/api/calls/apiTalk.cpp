@@ -20,6 +20,7 @@ constinit struct {
     bool intent;
     bool ended;  // by the radio
     bool transmitting;
+    bool hasTalked;  // since the key was pressed
     bool needsConnection;
     bool connected;
     uint32_t keyInUse;
@@ -44,6 +45,7 @@ void api_VoiceSendTalkRequest(bool press) {
 
 void api_VoiceTalkRefresh() {
     const bool waits = talkState() == TALK_WAITING;
+    if (talkState() == TALK_TALKING) self.hasTalked = true;
     if (!waits) osTimer_Stop(self.waiting);
     if (waits && !self.waits) osTimer_Start(self.waiting, LONGEST_WAIT_MS);
     self.waits = waits;
@@ -106,7 +108,7 @@ ApiResult press(const ApiQuery& query, ApiAnswer& answer) {
     apiClaim_Begin(&self.claim, query, dropIntent);
     if (!self.intent) {
         self.intent = true;
-        self.ended = false;
+        self.ended = self.hasTalked = false;
         answer.code = COAP_CREATED;
         api_VoiceSendTalkRequest(true);
     }
@@ -147,7 +149,6 @@ void api_VoiceTalkCallConnected() {
 }
 
 void api_VoiceTalkCallReleased() {
-    const bool talks = talkState() == TALK_TALKING;
     self.connected = false;
-    if (self.needsConnection && talks) dropIntent();  // one that waits is for the next call
+    if (self.needsConnection && self.hasTalked) dropIntent();  // else it is for the next call
 }
