@@ -120,7 +120,6 @@ TEST_P(ApplicationsAtASite, TalkToTheGroupThatTheUserHasJustTurnedTo) {
     run(talks, [](SimApplication&) { sim_RunFor(10'000); });
 }
 
-// Neither the ringing of a call nor what another application says in it ends with the refusal.
 TEST_P(ApplicationsAtASite, TalkThoughTheirKeyIsPressedAsTheLastCallEnds) {
     constexpr uint32_t ENDS_MS = 24'000, LATER_MS = 12'000;
     constexpr uint32_t delaysMs[] = {200, 300, 400};
@@ -172,6 +171,7 @@ TEST_P(ApplicationsAtASite, StopTalkingAsTheirPartnerEndsTheCall) {
     run(talks, hangsUp);
 }
 
+// Neither the ringing of a call nor what another application says in it ends with the refusal.
 TEST_P(ApplicationsAtASite, AloneHearThatTheyCantCallBesideAnotherCall) {
     const Network& net = GetParam();
     const auto isCalled = [&](SimApplication& app) {

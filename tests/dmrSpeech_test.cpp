@@ -319,6 +319,14 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
 // His radio is heard until the superframe is over. Whom he has answered goes before others.
 TEST(DmrSpeech, PoliteRadioAnswersRightBehindTheReleasedKeyOfAnother) {
     constexpr uint32_t ENDS_MS = 8000;
+    const SimSite repeater("repeater");
+    const auto talkElsewhere = [] {
+        SimController port;
+        port.ask("g020002");
+        simDmr_Talk(3000, 4000);
+        sim_RunUntil(5500);
+        port.ask("g020001");
+    };
     const auto polite = changing(channel_busyLockout, SIM_DMR_DIRECT, 5);
     for (uint32_t answersMs = ENDS_MS + 50; answersMs <= ENDS_MS + 300; answersMs += 50) {
         for (const bool amongOthers : {false, true}) {
@@ -335,6 +343,7 @@ TEST(DmrSpeech, PoliteRadioAnswersRightBehindTheReleasedKeyOfAnother) {
                 simDmr_Talk(answersMs, answersMs + 2000);
             };
             const auto other = [=] {
+                if (amongOthers) talkElsewhere();  // what comes here is no answer to that
                 sim_RunUntil(answersMs);
                 buttons_Talk(true);
                 EXPECT_EQ(simDmr_HearsAt(answersMs + 1900), amongOthers);

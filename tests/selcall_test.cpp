@@ -647,7 +647,6 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
     }
 }
 
-// As the controller calls the vehicle whose crew sends its status.
 // Its speaker closes after some seconds without speech, and somebody's message is none.
 TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
     const auto waits = [](Personality& pages) {
@@ -667,6 +666,7 @@ TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
         waits);
 }
 
+// As the controller calls the vehicle whose crew sends its status.
 TEST(Selcall, ThatMakesWayForACallBeforeItHasGoneOutHasFailed) {
     const auto waits = [](Personality& pages) {
         pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);

@@ -42,7 +42,7 @@ constinit struct {
     std::optional<DmrGrant> leftCall;
     DmrGrant* joined;  // kept; not a group's: none
     GrantedCalls<DmrGrant> calls;
-    uint32_t soughtGroup;  // chosen, or called beside a call of one's own; 0: none
+    uint32_t soughtGroup;  // whose call the radio may have missed, or lost; 0: none
     TimeoutHolder returning{.callback = returnToCall};
     TimeoutHolder hold{.callback = forgetLeftCall};
     TimeoutHolder listening{.callback = endLeftCall};

@@ -374,7 +374,7 @@ void dmrConv_CallTrackingInit() {
     self.state = NO_CALL;
     self.call = self.own = {};
     self.talker = self.inNeed = self.helped = 0;
-    self.selectionHeld = self.hasSpeechKey = false;
+    self.selectionHeld = self.hasSpeechKey = self.hasTalked = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
 }

@@ -254,11 +254,14 @@ void extTrunk_OnSlotDenied(const uintptr_t*) {
 // The user's choice ends a call, and a zone waits for its end. A passing wish is refused during
 // one, but ends what only waits for a site.
 void requestSlot(BearerChooser chooser) {
-    const bool isWish = chooser == BEARER_BY_NOBODY, hasCall = callMgr_HasCall();
-    const bool waitsForSite = hasCall && !isBound() && sigRec_HasNoService();
-    const bool endsCall = chooser == BEARER_BY_USER || chooser == BEARER_BY_RESUMING ||
-                          (isWish && waitsForSite && !callPhase_IsConnected(tcfg_GetCallPhase()));
-    if (!endsCall && chooser != BEARER_BY_ZONE && (!isWish || hasCall)) return complete(false);
+    const bool isUsers = chooser == BEARER_BY_USER || chooser == BEARER_BY_RESUMING;
+    const bool isWish = chooser == BEARER_BY_NOBODY;
+    const bool hasCall = callMgr_HasCall();
+    const bool waitsForSite = hasCall && !isBound() && sigRec_HasNoService() &&
+                              !callPhase_IsConnected(tcfg_GetCallPhase());
+    const bool endsCall = isUsers || (isWish && waitsForSite);
+    const bool isFree = isWish && !hasCall;
+    if (!endsCall && !isFree && chooser != BEARER_BY_ZONE) return complete(false);
     self.isSwitching = true;
     osMsg_Call<pers_SlotRequest>(
         TASK_ID_PERS, &self.slot,

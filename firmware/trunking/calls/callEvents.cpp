@@ -598,16 +598,16 @@ void callMgr_EndAndReset() {
     alertOut_StopAll();
 }
 
-bool callMgr_HasJustRung() {
+void callMgr_BusyAndReset() {
+    if (callMgr_HasCall()) callMgr_SetBusy(true);
+    alertOut_StopAll();
+}
+
+bool callMgr_IsUnseen() {
     constexpr uint32_t REACTION_MS = 250;
     const bool rings =
         self.display.progressSeen && tcfg_GetCallPhase() == CALL_PHASE_INCOMING && !self.busy;
     return rings && osClock_Milliseconds() - self.ringsSinceMs < REACTION_MS;
-}
-
-void callMgr_BusyAndReset() {
-    if (callMgr_HasCall()) callMgr_SetBusy(true);
-    alertOut_StopAll();
 }
 
 void callMgr_StartCallTimer() {

@@ -44,8 +44,8 @@ void callMgr_SendRequestEnded(TrunkEvent event);  // to whoever waits for an eme
 void callMgr_SetBusy(bool busy);
 bool callMgr_IsBusy();
 void callMgr_EndAndReset();  // these two: only in a call; and the outside alerts stop
-bool callMgr_HasJustRung();  // the user can't know it yet
 void callMgr_BusyAndReset();
+bool callMgr_IsUnseen();  // it has only just begun to ring
 
 void callMgr_StartCallTimer();  // with the limits of the personality
 void callMgr_SetTimeLimits(const CallTimeLimits& limits);

@@ -206,7 +206,7 @@ bool isJoining() {
 
 // Also a press that has waited.
 void press(uint32_t n) {
-    if (!isBarred(n) && !callMgr_HasJustRung()) return txKey_Press(n);
+    if (!isBarred(n) && !callMgr_IsUnseen()) return txKey_Press(n);
     self.sources[n].pressValue = false;
     // Or the user would think that he is heard.
     pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});

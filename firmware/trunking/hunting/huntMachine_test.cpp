@@ -351,6 +351,7 @@ TEST(HuntMachine, TheUsersHuntWaitsForTheEndOfACall) {
     EXPECT_EQ(huntScene_Trace({"SA "}), "");
     hunt_PostCallEnd(0);
     EXPECT_EQ(channelAfter(2000), SITE);
+    EXPECT_NE(huntScene_Trace({"PREF HUNT"}), "");
 }
 
 TEST(HuntMachine, OnDmrItFindsTheOtherTimeslotAndSaysGoodbye) {
