@@ -647,9 +647,12 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
     }
 }
 
-// Its speaker closes after some seconds without speech, and somebody's message is none.
+// Its speaker closes after some seconds without speech, and a stranger's carrier is none.
 TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
     const auto waits = [](Personality& pages) {
+        for (const ParamField kind : {channel_receiveToneKind, channel_transmitToneKind})
+            pages.set(kind, SELECTIVE, 0, CHANNEL_RECEIVE_TONE_KIND_CTCSS_TONE);
+        pages.set(profile_heldOpensFully, CALLS_PROFILE, 0, 0);
         pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
         pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
         pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 6);
@@ -659,9 +662,10 @@ TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
             ALL_TO_SELECTIVE,
             {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
             {{{}, {"panel talk on"}}, 1000, {"", "p07 p00"}},
-            {{{}, {"panel talk off"}}, 5500, {"", "p08"}},
-            {{{}, {}, {"s0F00002009Hello"}}, 400, {}},
-            {{{"d012347-12345"}}, 5000, {"", "p3A r00030FF12347-12345", CALLED}},
+            {{{}, {"panel talk off"}}, 4000, {"", "p08"}},
+            {{{"panel carrier 441.5 -80"}}, 1000, {}},
+            {{{"d012347-12345"}}, 8000, {"", "p3A"}},
+            {{{"panel carrier off"}}, 5000, {"", "r00030FF12347-12345", CALLED}},
         },
         waits);
 }

@@ -9,7 +9,6 @@
 #include "pers/calls/txTurns.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/callMessages.h"
-#include "pers/talk/monitorLevel.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
@@ -116,8 +115,6 @@ void reqCall_Start(void* data) {
     callSess_Begin(SESSION_LOCAL, std::exchange(service.session, nullptr));
     self.service = &service;
     self.state = REQ_CALL_TRANSMITS;
-    // Else the conversation before it would end it, too, while it waits for the channel.
-    if (chanLevel_IsTimed()) chanLevel_Step(MONITOR_TIMED);
     txArb_StartRequest(session().request.item, session().request.ops);
 }
 

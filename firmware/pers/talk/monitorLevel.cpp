@@ -87,10 +87,13 @@ bool isTimed(ChannelLevelState state) {
     return state == STATE_TIMED || state == STATE_TIMED_BY_PROFILE;
 }
 
+void startTimer();
+
+// The end of a conversation would also end the next call, which may still wait for the channel.
 void chanLevel_OnTimer() {
-    if (self.timer && !osTimer_IsRunning(self.timer) && self.remainingMs == 0) {
-        chanLevel_Step(MONITOR_END_TIMED);
-    }
+    if (!self.timer || osTimer_IsRunning(self.timer) || self.remainingMs != 0) return;
+    if (callSess_Current(SESSION_LOCAL)) return startTimer();
+    chanLevel_Step(MONITOR_END_TIMED);
 }
 void chanLevel_OnTimerFn() { osMsg_Call<chanLevel_OnTimer>(TASK_ID_PERS); }
 
