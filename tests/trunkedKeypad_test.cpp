@@ -844,7 +844,13 @@ TEST(TrunkedKeypad, AWishToBeCalledBackIsTakenBackAndNeverMadeAnew) {
         };
         const auto isAsked = [&](TrunkedRadio&) {
             EXPECT_SHOWN("Missed call", 5000);
-            user_Waits(16'000);
+            bool isHeard = false;
+            for (int i = 0; i < 20; i++) {
+                user_Waits(50);
+                isHeard |= audioPage_Text().find("an alert") != std::string::npos;
+            }
+            EXPECT_TRUE(isHeard) << "nobody looks at the display all day";
+            user_Waits(15'000);
             EXPECT_SHOWN(isPossible ? system.home : "Missed call", 0);
         };
         site.meets({asks, isAsked}, [&](Personality& pages) {

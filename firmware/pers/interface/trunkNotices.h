@@ -201,7 +201,8 @@ enum TrunkReceivedFlags : uint32_t {
 struct TrunkReceivedNotice : TaskMessageBody {  // for the inbox
     static constexpr uint16_t ID = 0x2C29;
     TrunkAddressParts address;
-    bool adds;  // else the caller has taken it back
+    bool adds;       // else the caller has taken it back
+    bool isUnheard;  // a call that is noted in place of ringing, or a wish to be called back
     TrunkReceivedType type;
     uint8_t data[180];  // a text; or the status, in its first byte
     uint16_t dataLength;

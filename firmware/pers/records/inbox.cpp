@@ -46,7 +46,7 @@ constinit struct {
     bool clearsItself;
     ChannelEntry lastChannel;
     bool hasNewEntry;
-    bool sounds;      // the last entry, unless it was a call, which has rung
+    bool sounds;      // the last entry, unless it was a call that has rung
     uint8_t edition;  // of the last snapshot
     uint32_t permitted;
 } self{};
@@ -324,7 +324,8 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     return true;
 }
 
-InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
+InboxResult store(const InboxEntry& entry, std::string_view text, const InboxItem& item) {
+    const uint8_t tag = item.tag;
     if (keepsUrgentOne() && !entry.isUrgent) {
         show(CALL_LOG_STORED, tag);
         return INBOX_BELOW_URGENT;
@@ -339,7 +340,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     block.current = hasUrgent() ? 0 : place;
     inboxStore_Save(self.store);
     self.hasNewEntry = true;
-    self.sounds = entry.kind() != CALL_LOG_CALL;
+    self.sounds = entry.kind() != CALL_LOG_CALL || item.isUnheard;
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
     if (wasLast && isFull()) tellRoom(false);
@@ -451,7 +452,7 @@ InboxResult recQueue_Add(const InboxItem& item) {
     }
     // What the item replaces is never gone from flash before the item is there.
     const bool isWriting = persStore_BeginWrite();
-    const InboxResult result = store(entry, text, item.tag);
+    const InboxResult result = store(entry, text, item);
     if (isWriting) persStore_EndWrite();
     return result;
 }

@@ -23,9 +23,10 @@ constexpr uint32_t INBOX_TO_SEVERAL = 6;
 
 struct InboxItem {
     CallLogKind itemKind;
-    bool stores;   // false: its twin is removed
-    bool isQuery;  // nothing but a snapshot
-    uint8_t tag;   // comes back in the snapshot
+    bool stores;     // false: its twin is removed
+    bool isQuery;    // nothing but a snapshot
+    bool isUnheard;  // a call that hasn't rung: it sounds like a message
+    uint8_t tag;     // comes back in the snapshot
     uint32_t flags;
 
     // Who it is from: on a trunked system the address counts; on a conventional channel the

@@ -163,10 +163,12 @@ void tellInbox(const ReceivedBlock& block) {
         {TRUNK_FLAG_ALL, TRUNK_RECEIVED_FOR_ALL},
         {TRUNK_FLAG_INCLUDE, TRUNK_RECEIVED_INCLUDE},
     };
-    TrunkReceivedNotice notice{.address = trunkAddr_Split(block.address),
-                               .adds = block.inbox == INBOX_ADDS,
-                               .type = blockKinds[block.blockKind].type,
-                               .addressValue = block.address.value};
+    TrunkReceivedNotice notice{
+        .address = trunkAddr_Split(block.address),
+        .adds = block.inbox == INBOX_ADDS,
+        .isUnheard = block.blockKind == RECEIVED_CALL_BACK || svcMode_IsMode1(),
+        .type = blockKinds[block.blockKind].type,
+        .addressValue = block.address.value};
     for (const auto& [call, received] : flagPairs) {
         if (block.flags & call) notice.flags |= received;
     }

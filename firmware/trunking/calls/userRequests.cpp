@@ -129,6 +129,7 @@ void trkUi_OnScanState23(const TrunkBusyNotice& notice) {
 void trkUi_OnCallRecord(const TrunkReceivedNotice& notice) {
     InboxItem item{.stores = notice.adds,
                    .isQuery = notice.type == TRUNK_RECEIVED_UNKNOWN_CALLER,
+                   .isUnheard = notice.isUnheard,
                    .flags = notice.flags,
                    .address = {notice.address.scheme, notice.address.prefix, notice.address.ident}};
     TrunkChoice choice{};
