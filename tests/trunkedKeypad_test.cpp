@@ -1061,6 +1061,19 @@ TEST(TrunkedKeypad, TheTalkKeyDialsANumberAlsoBehindAGroupsCall) {
     });
 }
 
+// The left key hangs up there: what has been typed has gone out already.
+TEST(TrunkedKeypad, TheKeyThatEndsACallSaysSoAlsoUnderTheDigitsThatGoOutInIt) {
+    atBothSites([](const Site& site) {
+        const auto caller = [](TrunkedRadio&) {
+            talk();
+            user_Presses("4 1");
+            EXPECT_SHOWN("41 / End", 500);
+        };
+        site.meets({caller},
+                   [&](Personality& pages) { pages.set(callDtmf_on, site.system.system, 0, 1); });
+    });
+}
+
 TEST(TrunkedKeypad, WhatTheUserTypesStaysWhileHisTerminalDialsTheCodeOfAGroup) {
     atBothSites([](const Site& site) {
         site.meets({[](TrunkedRadio& radio) {

@@ -92,7 +92,8 @@ constinit const ScreensWith<LabelText> labelsA[] = {
                   224, 248, 252, 272, 276, 279, 280, 296, 302, 325}},
     {LABEL_CANCEL, {{12, 15}, 95, 116, 145, 188, 202, 203, 205, 210, 220, 244, 245, 273, 277, 350,
                     381, 398}},
-    {LABEL_CLEAR, {102, 143, 144, 150, 204}},
+    {LABEL_CLEAR, {143, 144, 150, 204}},
+    {LABEL_END, {102}},  // of the call
     {LABEL_NO, {71, 286, 300}},
     {LABEL_EXIT, {74}},
     {LABEL_LATER, {380, 382}},
