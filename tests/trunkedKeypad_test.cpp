@@ -1074,6 +1074,24 @@ TEST(TrunkedKeypad, TheKeyThatEndsACallSaysSoAlsoUnderTheDigitsThatGoOutInIt) {
     });
 }
 
+// He would take them for a number that the talk key calls, and talk to all of them.
+TEST(TrunkedKeypad, DigitsAreNoTonesWhereAnotherOneHasCalledTheGroup) {
+    atBothSites([](const Site& site) {
+        const auto caller = [](TrunkedRadio&) {
+            talk();
+            user_Waits(8000);
+        };
+        const auto member = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Workshop", 10'000);
+            user_Waits(5000);
+            user_Presses("4 1");
+            EXPECT_SHOWN("Workshop", 0);
+        };
+        site.meets({caller, member},
+                   [&](Personality& pages) { pages.set(callDtmf_on, site.system.system, 0, 1); });
+    });
+}
+
 TEST(TrunkedKeypad, WhatTheUserTypesStaysWhileHisTerminalDialsTheCodeOfAGroup) {
     atBothSites([](const Site& site) {
         site.meets({[](TrunkedRadio& radio) {
