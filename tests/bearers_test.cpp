@@ -1190,6 +1190,34 @@ TEST(Bearers, WhoeverIsBackInHisGroupHearsItsCallAgain) {
     });
 }
 
+// The bearer numbers its offers, or its list comes late.
+TEST(Bearers, WhoeverEndsHisCallToHisGroupStaysOutOfItHoweverItIsListed) {
+    for (const bool isListedLate : {false, true}) {
+        SCOPED_TRACE(isListedLate);
+        withRadio([=](Scene& scene) {
+            SimBearer& bearer = scene.bearer;
+            scene.takeBearer();
+            bearer.groupsTalkOn = true;
+            const auto tell = bearer.changed;
+            bearer.changed = [&, tell](const std::string& path) {
+                if (path == "voice/sessions/" + std::to_string(bearer.sessionId)) {
+                    bearer.session.has_state_code = true;
+                    bearer.session.state_code = 7;
+                    bearer.resources[path].payload = example_Encode(bearer.session);
+                }
+                if (!isListedLate || path != "voice/sessions") tell(path);
+            };
+            panel_Do("talk on");
+            EXPECT_TRUE(bearer.await("talk"));
+            panel_Do("talk off");
+            scene.app.hangUp();
+            EXPECT_TRUE(bearer.await("goes on without the radio"));
+            tell("voice/sessions");
+            EXPECT_FALSE(bearer.await("answered"));
+        });
+    }
+}
+
 TEST(Bearers, WhoeverHasLeftHisGroupsCallHearsWhoNeedsHelpInIt) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -381,7 +381,6 @@ TEST(Emergency, SoonOpensItsMicrophoneAmidAConversationBehindARepeater) {
 
 // They have talked over his calls and then heard his microphone alone.
 TEST(Emergency, BehindARepeaterColleaguesSeeWhoNeedsHelpOnceTheyAreSilent) {
-    constexpr uint16_t SELECTIVE = 5;
     constexpr uint32_t TALKS_MS = 5000, NEEDS_HELP_MS = 6000, SILENT_MS = 18'000, ENDS_MS = 60'000;
     const auto withRepeater = [](Personality& pages) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
@@ -413,7 +412,6 @@ TEST(Emergency, BehindARepeaterColleaguesSeeWhoNeedsHelpOnceTheyAreSilent) {
 // Behind a repeater where others talk some of its calls go out with the microphone.
 TEST(Emergency, NoCallOfASilentOneSoundsInItsUsersSpeaker) {
     constexpr uint32_t OTHERS_TALK_MS = 12'000, ENDS_MS = 60'000;
-    constexpr auto SELECTIVE = SceneChannel{5};
     for (const SceneChannel channel : {SELECTIVE, MDC1200}) {
         const auto withRepeater = [=](Personality& pages) {
             pages.set(channel_transmitHz, channel, 0, 431'700'000);
@@ -436,7 +434,7 @@ TEST(Emergency, NoCallOfASilentOneSoundsInItsUsersSpeaker) {
 
 // Where only calls are heard, his speech would tell nobody of him.
 TEST(Emergency, CallsOnAmidAConversationBehindARepeaterWhereTheChannelIsQuiet) {
-    constexpr uint16_t SELECTIVE = 5, CALLS_PROFILE = 2;
+    constexpr uint16_t CALLS_PROFILE = 2;
     const auto quietWithRepeater = [](Personality& pages) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
         pages.set(channel_transmitHz, SELECTIVE, 0, 431'700'000);
@@ -444,7 +442,7 @@ TEST(Emergency, CallsOnAmidAConversationBehindARepeaterWhereTheChannelIsQuiet) {
     };
     onRadio(quietWithRepeater, [] {
         constexpr uint32_t CALL_MS = 3000;  // at most; speech takes longer
-        scene_Carrier(SceneChannel{SELECTIVE});
+        scene_Carrier(SELECTIVE);
         sim_RunFor(1000);
         ask(EMERGENCY_TOGGLE);
         int calls = 0;
@@ -1787,7 +1785,7 @@ TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
 // The alarm's tone gives way to a talker who says who he is. His call and its position have the
 // modem.
 TEST(Emergency, WhoTalksAtOnceBehindAnMdc1200AlarmIsHeard) {
-    constexpr uint16_t MDC1200 = 11, MDC1200_PROFILE = 4;
+    constexpr uint16_t MDC1200_PROFILE = 4;
     constexpr uint32_t CALLS_MS = 8000;
     constexpr struct {
         bool sendsPosition, alwaysSaysWhoHeIs;
@@ -1825,7 +1823,6 @@ TEST(Emergency, WhoTalksAtOnceBehindAnMdc1200AlarmIsHeard) {
 
 // Else his colleagues' alarm tone would go on over what he says right behind his call.
 TEST(Emergency, SaysWhoTalksAlsoOnAChannelOfItsOwn) {
-    constexpr uint16_t MDC1200 = 11;
     const auto onOwnChannel = with(Set{emergency_ownChannel, 1}, Set{emergency_channel, MDC1200});
     const auto victim = [] {
         SimController port;

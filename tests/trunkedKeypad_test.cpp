@@ -182,19 +182,19 @@ TEST(TrunkedKeypad, WhoeverAnswersACallerWhoHasJustGivenUpIsHeardByNobody) {
 // He would tell the caller what he means for his group.
 TEST(TrunkedKeypad, WhoeverPressesPttAsACallBeginsToRingHasntAnsweredIt) {
     atBothSites([](const Site& site) {
-        for (const char* key : {"key talk", "line 32"}) {
-            SCOPED_TRACE(key);
-            const bool isSwitch = key[0] == 'l';
+        for (const auto& [press, release] :
+             {std::pair{"key talk down", "key talk up"}, {"line 32 1", "line 32 0"}}) {
+            SCOPED_TRACE(press);
             const auto caller = [&](TrunkedRadio&) { user_Presses(site.system.keysOfBase); };
             const auto called = [&](TrunkedRadio& radio) {
                 EXPECT_NE(radio.await("a4", 15'000), "");
-                user_Does((std::string(key) + (isSwitch ? " 1" : " down")).c_str());
+                user_Does(press);
                 user_Waits(1000);
                 EXPECT_SHOWN("Reject  Answer");
-                user_Does((std::string(key) + (isSwitch ? " 0" : " up")).c_str());
-                user_Does((std::string(key) + (isSwitch ? " 1" : " down")).c_str());
+                user_Does(release);
+                user_Does(press);
                 EXPECT_SHOWN("End  Menu");
-                user_Does((std::string(key) + (isSwitch ? " 0" : " up")).c_str());
+                user_Does(release);
             };
             site.meets({caller, called});
         }

@@ -237,8 +237,8 @@ bool take(const Choice& choice) {
     const bool hasChannel = isSelectable(choice.channel);
     const bool hasScan = choice.list != ACT_NO_TARGET;
     if (!self.hasHadChannel) {  // whoever starts his engine goes on as he was
-        goOnAfterStart(choice.channel, osTask_HasRestarted() &&
-                                           choice.channel == readChannel(PERS_ITEM_USER_CHANNEL));
+        goOnAfterStart(choice.channel,
+                       osTask_HasRestarted() && choice.channel == pers_GetUserChannel());
     }
     if (inFn_HelpWasDirect()) persRxOverride_Resume();
     if (callsForHelp()) emergencyChannel_Resume();

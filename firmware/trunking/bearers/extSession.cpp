@@ -89,9 +89,10 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
         const bool isNowForHelp = entry && record.emergency && !entry->record.emergency;
         if (isNowForHelp && record.originatedHere) comeBackTo(bearer, record.sessionId);
         if (returnsTo(bearer, record.sessionId)) record.originatedHere = false;
+        // A new code offers others' calls once more, but none that he has begun himself.
         if (!entry) {
             self.entries.add({bearer, record});
-        } else if (entry->requestCode != record.code || isNowForHelp) {
+        } else if ((entry->requestCode != record.code && !record.originatedHere) || isNowForHelp) {
             *entry = {bearer, record};
         } else {
             entry->record = record;
@@ -239,6 +240,8 @@ void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool co
     } else if (returnsTo(bearer, call.sessionId)) {
         self.returnsTo = 0;
     }
+    if (!extSession_Find(bearer, call.sessionId))
+        self.entries.add({bearer, call});  // not listed yet
     ExtSessionEntry* entry = extSession_Find(bearer, call.sessionId);
     if (!entry) return;
     entry->state = ENTRY_NEW;

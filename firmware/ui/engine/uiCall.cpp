@@ -80,7 +80,7 @@ void onJob(const JobNotice& job) {
     const JobResult& result = job.result;
     uiState_SetUiMode(modeAfter(result));
     const bool rings = result.jobClass == JOB_PRESENTED && self.call.incoming;
-    if (rings && !std::exchange(self.rings, rings)) self.ringsSinceMs = osClock_Milliseconds();
+    if (rings && !self.rings) self.ringsSinceMs = osClock_Milliseconds();
     self.rings = rings;
     const bool willCallBack =
         result.jobClass == JOB_CLEARED && result.code == TRUNK_JOB_WILL_CALL_BACK;

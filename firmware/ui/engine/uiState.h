@@ -208,7 +208,7 @@ bool uiState_UiModeNot0();
 bool uiState_UnitBusy();       // a call is being set up
 bool uiState_HoldIs5();        // it rings, and waits for the user's answer
 void uiCall_EndRinging();      // the user rejects it
-bool uiCall_IsUnseen();        // it has just begun to ring
+bool uiCall_IsUnseen();        // at a site: it has just begun to ring
 bool uiCall_HasJustRung();     // for him alone, and its caller has given up
 bool uiState_LeaveTalkMode();  // true: there was a call, and PERS has been asked to end it
 void uiState_ResetCall();

@@ -37,8 +37,8 @@ Cut cutLine(std::string_view text, const Pass& pass, int room) {
         if ((width > room && at != 0) || after >= POPUP_LINE_SIZE) {
             if (isBlank(code))
                 return {at, std::min(text.find_first_not_of(' ', after), text.size())};
-            const bool cutsIt = pass.cutsLongWords && lastChance.next == 0;
-            return pass.keepsWords && !cutsIt ? lastChance : Cut{at, at};
+            const bool cutsIt = !pass.keepsWords || (pass.cutsLongWords && lastChance.next == 0);
+            return cutsIt ? Cut{at, at} : lastChance;
         }
         if (isBlank(code)) lastChance = {at, after};
         if (code == '-' || code == '/' || code == '\\') lastChance = {after, after};
