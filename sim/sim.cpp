@@ -132,7 +132,7 @@ void sim_StartDatabases(const Personality& radio) {
 
 SimStop sim_StopOf(const std::function<void()>& misuse) {
     // The kept RAM, which both processes share.
-    PersistRecord& record = *reinterpret_cast<PersistRecord*>(osTask_PersistentArea());
+    PersistRecord& record = osTask_PersistRecord();
     record.pending = 0;
     const pid_t child = runEnd_Fork();
     if (child == 0) {

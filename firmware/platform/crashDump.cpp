@@ -59,7 +59,7 @@ constinit struct {
     const void* words[CRASH_WORDS_COUNT];
 } self{};
 
-PersistRecord& record() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
+PersistRecord& record() { return osTask_PersistRecord(); }
 
 unsigned wordCount(unsigned what) {
     if (what == CRASH_WORDS_DSP_LINK) return 2;

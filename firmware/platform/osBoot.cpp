@@ -37,8 +37,6 @@ BootArgumentBlock& block() {
     return *static_cast<BootArgumentBlock*>(cpu_KeptRam(BOOT_ARGUMENTS, sizeof(BootArgumentBlock)));
 }
 
-PersistRecord& persistent() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
-
 char normalisedMode(char letter) { return letter && strchr("HSmnq", letter) ? letter : 'H'; }
 
 void parseOptions(const char* options) {
@@ -150,32 +148,39 @@ BootOptionFlags* osTask_BootOptionFlags() { return &self.options; }
 uint8_t* osTask_PersistentArea() {
     return static_cast<uint8_t*>(cpu_KeptRam(BOOT_PERSISTENT_AREA, BOOT_PERSISTENT_AREA_SIZE));
 }
+PersistRecord& osTask_PersistRecord() {
+    return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea());
+}
 
 void osTask_KeepOrClearPersistentArea(bool currentFormat) {
     self.areaKept = osTask_WarmMarker() != 0 && !(currentFormat && self.mode == 'H');
-    self.hasRestarted = self.areaKept && persistent().switchedOff == 0;
-    persistent().switchedOff = 0;
+    self.hasRestarted = self.areaKept && osTask_PersistRecord().switchedOff == 0;
+    osTask_PersistRecord().switchedOff = 0;
     if (self.areaKept) return;
     memset(osTask_PersistentArea(), 0, BOOT_PERSISTENT_AREA_SIZE);
     osTask_SetWarmMarker();
 }
 bool osTask_PersistentAreaKept() { return self.areaKept; }
-void osTask_NoteSwitchedOff() { persistent().switchedOff = 1; }
-void osTask_SetWokenByLine(bool isWoken) { persistent().wokenByLine = isWoken; }
-bool osTask_IsWokenByLine() { return persistent().wokenByLine != 0; }
+void osTask_NoteSwitchedOff() { osTask_PersistRecord().switchedOff = 1; }
+void osTask_SetWokenByLine(bool isWoken) { osTask_PersistRecord().wokenByLine = isWoken; }
+bool osTask_IsWokenByLine() { return osTask_PersistRecord().wokenByLine != 0; }
 void osTask_NoteRestart() { self.hasRestarted = true; }
 bool osTask_HasRestarted() { return self.hasRestarted; }
 uint8_t osTask_WarmMarker() { return block().warmMarker; }
 void osTask_SetWarmMarker() { block().warmMarker = 1; }
 
-bool osTask_RestartFlagA() { return persistent().restartFlagA != 0; }
+bool osTask_RestartFlagA() { return osTask_PersistRecord().restartFlagA != 0; }
 void osTask_TakeRestartFlagB() {
-    self.restartFlagB = persistent().restartFlagB != 0;
-    persistent().restartFlagB = 0;
+    self.restartFlagB = osTask_PersistRecord().restartFlagB != 0;
+    osTask_PersistRecord().restartFlagB = 0;
 }
 bool osTask_RestartFlagB() { return self.restartFlagB; }
-void osTask_SetRestartFlags() { persistent().restartFlagA = persistent().restartFlagB = 1; }
-void osTask_ClearRestartFlags() { persistent().restartFlagA = persistent().restartFlagB = 0; }
+void osTask_SetRestartFlags() {
+    osTask_PersistRecord().restartFlagA = osTask_PersistRecord().restartFlagB = 1;
+}
+void osTask_ClearRestartFlags() {
+    osTask_PersistRecord().restartFlagA = osTask_PersistRecord().restartFlagB = 0;
+}
 
 void osTask_SetBootArgument(uint32_t word) { self.nextArgument = word; }
 void osTask_RequestBootModeM() { self.nextModeM = true; }

@@ -49,6 +49,7 @@ BootOptionFlags* osTask_BootOptionFlags();
 constexpr uint32_t BOOT_PERSISTENT_AREA = BOOT_ARGUMENTS + sizeof(BootArgumentBlock);
 constexpr uint32_t BOOT_PERSISTENT_AREA_SIZE = 484;
 uint8_t* osTask_PersistentArea();
+struct PersistRecord& osTask_PersistRecord();  // the same
 void osTask_KeepOrClearPersistentArea(bool currentFormat);
 bool osTask_PersistentAreaKept();
 uint8_t osTask_WarmMarker();

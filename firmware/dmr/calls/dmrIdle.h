@@ -31,7 +31,7 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant);
 void dmrIdle_NoteCall(const DmrGrant& grant);            // anybody's: he may choose its group
 void dmrIdle_ForgetCall(const DmrGrant& grant);          // it is over
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group
-// A group that is called while this radio has a call of its own. It joins afterwards.
+// A group whose call this radio may have missed: it looks there as soon as it is free.
 void dmrIdle_SeekCall(uint32_t group);
 void dmrIdle_SeekLostCall(const DmrGrant& grant);  // once its site is heard again
 void dmrIdle_NoteJoined(const DmrGrant& grant);    // and returns to it behind a restart

@@ -35,10 +35,7 @@ constinit struct {
     void (*callback)(uint8_t position);
 } self{};
 
-KeptVolume& kept() {
-    auto* record = reinterpret_cast<PersistRecord*>(osTask_PersistentArea());
-    return *reinterpret_cast<KeptVolume*>(record->volume);
-}
+KeptVolume& kept() { return *reinterpret_cast<KeptVolume*>(osTask_PersistRecord().volume); }
 
 // --- Volume
 

@@ -130,7 +130,7 @@ constexpr ActivityOps userInterfaceOps = {
 // --- Talk-around
 
 enum KeptTalkAround : uint8_t { WAS_OFF, WAS_HERE, WAS_KEPT };
-uint8_t& keptOn() { return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->talksAround; }
+uint8_t& keptOn() { return osTask_PersistRecord().talksAround; }
 
 void indicate(TalkAroundResult result, bool byUser) {
     const KeptTalkAround present = self.talkAround.kept ? WAS_KEPT : WAS_HERE;

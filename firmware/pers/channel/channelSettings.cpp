@@ -62,7 +62,7 @@ uint16_t recordOfGroup(uint32_t number) {
     return record;
 }
 
-Be32& keptGroup() { return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->chosenGroup; }
+Be32& keptGroup() { return osTask_PersistRecord().chosenGroup; }
 
 void setDestination(ChannelEntry channel, uint32_t group) {
     keptGroup() = group;

@@ -176,7 +176,7 @@ void onEmergency(const InputFunctionEvent& event) {
     if (line.isPressed) osTimer_Start(line.held, EMERGENCY_HELD_MS);
 }
 
-PersistRecord& marks() { return *reinterpret_cast<PersistRecord*>(osTask_PersistentArea()); }
+PersistRecord& marks() { return osTask_PersistRecord(); }
 
 // What is asked for, whether without a repeater, and how many buttons have been answered, in a byte
 // of flash: it stands in for the marks in RAM where the supply has failed.

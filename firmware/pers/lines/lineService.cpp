@@ -142,9 +142,7 @@ void onRemoteInput(const RemoteInputChange& change) {
 }
 
 // Kept while the radio is off.
-uint8_t& answeredButtons() {
-    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->answeredButtons;
-}
+uint8_t& answeredButtons() { return osTask_PersistRecord().answeredButtons; }
 
 InputLine findWakeLine(uint32_t function) {
     return ioFn_FindLineByFunction(static_cast<InputFunction>(function));

@@ -213,9 +213,7 @@ constexpr Cell next[LEVEL_STATES][MONITOR_EVENTS] = {
 
 // --- A new profile
 
-uint8_t& keptOpen() {
-    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->opensSpeaker;
-}
+uint8_t& keptOpen() { return osTask_PersistRecord().opensSpeaker; }
 
 // Whoever starts his engine amid a call on a quiet channel still hears his partner.
 ChannelLevelState firstState(uint16_t profile) {

@@ -352,9 +352,7 @@ void dataRpt_Stop() {
 // --- The input lines
 
 // Kept while the radio is off, in which a door may be closed.
-uint8_t& keptInputs() {
-    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->reportedInputs;
-}
+uint8_t& keptInputs() { return osTask_PersistRecord().reportedInputs; }
 
 void checkInputs() {
     if (!self.alarmClient || self.inputs == self.reportedInputs || self.inputsHeld) return;

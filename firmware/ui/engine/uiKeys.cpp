@@ -300,9 +300,7 @@ bool isBetweenServices() {
 
 // For how long somebody who asks for help has held the emergency key, until that is long enough. A
 // restart doesn't make him begin anew.
-uint8_t& tenthsHeld() {
-    return reinterpret_cast<PersistRecord*>(osTask_PersistentArea())->emergencyKeyTenths;
-}
+uint8_t& tenthsHeld() { return osTask_PersistRecord().emergencyKeyTenths; }
 void countTenths() {
     if (!self.tenths) self.tenths = osTimer_CreateFunction([] { tenthsHeld()++; });
     osTimer_StartPeriodic(self.tenths, TENTH_MS);
