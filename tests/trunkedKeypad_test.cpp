@@ -79,6 +79,11 @@ void atBothSites(const std::function<void(const Site& site)>& test) {
 // A site may disable such radios without proving who it is.
 void obeysAnySite(Personality& pages) { pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0); }
 
+void talkFor(uint32_t ms) {
+    user_Does("key talk down");
+    user_Waits(ms);
+    user_Does("key talk up");
+}
 void talk() {
     user_Does("key talk down");
     user_Waits(2000);
@@ -304,11 +309,7 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
 // Choosing ends his call, but he didn't want to leave that one.
 TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeIsBack) {
     atBothSites([](const Site& site) {
-        const auto talker = [](TrunkedRadio&) {
-            user_Does("key talk down");
-            user_Waits(12'000);
-            user_Does("key talk up");
-        };
+        const auto talker = [](TrunkedRadio&) { talkFor(12'000); };
         const auto member = [&](TrunkedRadio&) {
             EXPECT_SHOWN("/ End");
             user_Waits(2000);
@@ -328,9 +329,7 @@ TEST(TrunkedKeypad, WhoeverIsCalledInAnotherGroupAtADmrSiteStillComesBackToHisOw
     const Site site(DMR);
     const auto talker = [](TrunkedRadio&) {
         user_Waits(10'000);
-        user_Does("key talk down");
-        user_Waits(25'000);
-        user_Does("key talk up");
+        talkFor(25'000);
     };
     const auto member = [&](TrunkedRadio&) {
         user_Chooses("Scan/Scanning/Off");
@@ -356,9 +355,7 @@ TEST(TrunkedKeypad, WhoeverChoosesAGroupAtADmrSiteAmidItsCallHearsIt) {
         site.type(habit);
         const auto talker = [](TrunkedRadio&) {
             user_Waits(8000);
-            user_Does("key talk down");
-            user_Waits(10'000);
-            user_Does("key talk up");
+            talkFor(10'000);
         };
         const auto member = [&](TrunkedRadio&) {
             user_Chooses("Scan/Scanning/Off");
@@ -378,9 +375,7 @@ TEST(TrunkedKeypad, WhoeverLeavesAGroupAtADmrSiteAsItsCallDrawsHimInHearsItOnceH
     const Site site(DMR);
     const auto talker = [](TrunkedRadio&) {
         user_Waits(8000);
-        user_Does("key talk down");
-        user_Waits(15'000);
-        user_Does("key talk up");
+        talkFor(15'000);
     };
     const auto member = [](TrunkedRadio&) {
         user_Chooses("Scan/Scanning/Off");
@@ -444,11 +439,6 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteIsNotAlarmedByACallForHe
 
 // Its call may go on without a talker, or the channel may be that of the group he comes from.
 TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteAndTalksAtOnceIsHeard) {
-    const auto talksFor = [](uint32_t ms) {
-        user_Does("key talk down");
-        user_Waits(ms);
-        user_Does("key talk up");
-    };
     for (const bool isTaken : {false, true}) {
         for (const uint32_t afterMs : {200, 800}) {
             SCOPED_TRACE(testing::Message() << "taken " << isTaken << ", after " << afterMs);
@@ -461,13 +451,13 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteAndTalksAtOnceIsHeard) {
                 user_Waits(7000);
                 panel_Do("key up");
                 sim_RunFor(afterMs);
-                talksFor(5000);
+                talkFor(5000);
             };
             const auto colleague = [&](TrunkedRadio&) {
                 user_Chooses("Scan/Scanning/Off");
                 user_Presses("left left left");
                 user_Waits(2000);
-                talksFor(5000);
+                talkFor(5000);
                 if (isTaken) site.type("clear");
                 user_Waits(7000);
                 EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
@@ -476,7 +466,7 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteAndTalksAtOnceIsHeard) {
                 user_Chooses("Scan/Scanning/Off");
                 user_Presses("left left left down left");
                 user_Waits(9000);
-                if (isTaken) talksFor(10'000);
+                if (isTaken) talkFor(10'000);
             };
             site.meets({member, colleague, stranger});
         }
@@ -487,9 +477,7 @@ TEST(TrunkedKeypad, WhoeverComesBackToHisGroupAtADmrSiteAndTalksAtOnceIsHeard) {
 TEST(TrunkedKeypad, WhoeverComesBackToHisGroupsCallAtAnMptSiteHearsItThoughNobodyTalksAtOnce) {
     const auto talker = [](TrunkedRadio&) {
         for (int i = 0; i < 2; i++) {
-            user_Does("key talk down");
-            user_Waits(3000);
-            user_Does("key talk up");
+            talkFor(3000);
             user_Waits(9000);
         }
     };
@@ -598,9 +586,7 @@ TEST(TrunkedKeypad, NoCallBeginsWhereSomebodyTalksOnInAnEarlierOne) {
         EXPECT_SHOWN("Reject  Answer", 15'000);
         user_Presses("right");
         EXPECT_SHOWN("/ End");
-        user_Does("key talk down");
-        user_Waits(4000);
-        user_Does("key talk up");
+        talkFor(4000);
         EXPECT_SHOWN("Last caller", 1000);
     };
     Site(MPT).meets({caller, called});
@@ -747,9 +733,7 @@ TEST(TrunkedKeypad, ACallGoesOnRingingWhileAButtonThatCallsIsRefused) {
 TEST(TrunkedKeypad, HandsFreeNobodyTalksOverHisGroup) {
     atBothSites([](const Site& site) {
         const auto talker = [](TrunkedRadio&) {
-            user_Does("key talk down");
-            user_Waits(4000);
-            user_Does("key talk up");
+            talkFor(4000);
             user_Waits(4000);
         };
         const auto listener = [](TrunkedRadio&) {
@@ -1020,11 +1004,7 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupFromAScreenThatHasNoUseForIt) {
 TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupBehindAKeyThatWasTouched) {
     atBothSites([](const Site& site) {
         site.meets({[&](TrunkedRadio&) {
-            const auto triesToTalk = [] {
-                user_Does("key talk down");
-                user_Waits(3000);
-                user_Does("key talk up");
-            };
+            const auto triesToTalk = [] { talkFor(3000); };
             for (const char* key : {"0", "*"}) {
                 user_Presses(key);
                 if (*key == '0') triesToTalk();  // he is told that it is no number
@@ -1110,9 +1090,7 @@ TEST(TrunkedKeypad, ATextIsKeptThoughItsNumberIsInvalidAndTheTalkKeyIsPressedTwi
             user_Chooses("Send/Number");
             user_Presses("0");
             for (int times = 0; times < 2; times++) {
-                user_Does("key talk down");
-                user_Waits(1000);
-                user_Does("key talk up");
+                talkFor(1000);
             }
             EXPECT_SHOWN("Send to number / 0 / Clear  Send");
         }});
@@ -1139,9 +1117,7 @@ TEST(TrunkedKeypad, WhoeverMendsHisNumberUnderThePopupDoesNotCallTheGroup) {
         site.meets({[](TrunkedRadio&) {
             user_Presses("0");
             for (const char* mends : {"5", "right", "down"}) {
-                user_Does("key talk down");
-                user_Waits(500);
-                user_Does("key talk up");
+                talkFor(500);
                 EXPECT_EQ(user_Presses(mends), "Invalid number / Clear") << mends;
             }
         }});
