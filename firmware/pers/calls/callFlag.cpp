@@ -24,8 +24,7 @@ void callFlag_End(bool closesMonitor, bool byUser, bool evenIfRinging) {
     linkSlot_SetModeBits(KEY_MODE_WITHOUT_CALL);
     if (closesMonitor) chanLevel_Close(MONITOR_FOR_CALL, byUser);
     if (!wasActive) return;
-    // A call that rings meanwhile holds a scan itself.
-    if (self.opensMonitor && !rxCall_IsInCall()) persScan_OnCall(false);
+    persScan_LetGo(HELD_BY_CONVERSATION);
     if (evenIfRinging || !rxCall_IsInCall()) {
         pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER, !byUser}});
     }
@@ -41,7 +40,8 @@ void callFlag_Set(bool opensMonitor) {
     linkSlot_ClearModeBits(KEY_MODE_WITHOUT_CALL);
     if (!opensMonitor) return;
     chanLevel_Open(MONITOR_FOR_CALL);
-    persScan_OnCall(true);  // else a scan would leave whoever pauses for longer than between overs
+    // Else a scan would leave whoever pauses for longer than between overs.
+    persScan_Hold(HELD_BY_CONVERSATION);
 }
 bool callFlag_IsActive() { return self.active; }
 bool callFlag_OpensMonitor() { return self.active && self.opensMonitor; }

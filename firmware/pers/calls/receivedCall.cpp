@@ -236,7 +236,7 @@ void rxCall_Start(void* data) {
     callSess_Begin(SESSION_RECEIVED, std::exchange(self.service->session, nullptr));
     const CallType callType = callTypeOf(call());
     readSettings(callType);
-    persScan_OnCall(true);
+    persScan_Hold(HELD_BY_RING);
     if (callSess_WantsReply(call())) txArb_StartReply(SESSION_RECEIVED);
     rxCall_Present(callType);
     if (call().phase != SIGNALLING_DMR) osMsg_Call<answerIfTalking>(TASK_ID_PERS);
@@ -289,7 +289,7 @@ bool releaseData(void* data) {
     }
     self.service = nullptr;
     callSess_FlushMissedCandidate();
-    persScan_OnCall(false);
+    persScan_LetGo(HELD_BY_RING);
     return true;
 }
 

@@ -6,7 +6,6 @@
 #include <utility>
 
 #include "cp/channel/presentChannel.h"
-#include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/requestTx.h"
@@ -27,13 +26,9 @@ namespace {
 // PTT answers where a scan stands, so that it stays with whoever has called for help.
 constexpr uint32_t SCAN_STAYS_MS = 60'000;
 
-// A call that has come meanwhile, or that its user has made, holds it itself.
-void letScanGo(TimeoutHolder*) {
-    const bool isCalled = pers_IsReceivedCall(pers_CurrentServiceKind());
-    if (!isCalled && !callFlag_OpensMonitor()) persScan_OnCall(false);
-}
-
-constinit struct { TimeoutHolder scanStays{nullptr, letScanGo}; } self{};
+constinit struct {
+    TimeoutHolder scanStays{nullptr, [](TimeoutHolder*) { persScan_LetGo(HELD_BY_ALARM); }};
+} self{};
 
 CallAddress addressOf(const uint8_t (&digits)[13], uint8_t length, uint32_t number) {
     CallAddress address{.length = std::min<uint8_t>(length, sizeof digits), .number = number};
@@ -269,7 +264,7 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
         callPres_FromCallEvent(call);
     }
     if (isAlarm) {
-        persScan_OnCall(true);
+        persScan_Hold(HELD_BY_ALARM);
         baseLib_TimeoutArm(&self.scanStays, SCAN_STAYS_MS);
         chanLevel_OpenForHelp(call.profile);
     }

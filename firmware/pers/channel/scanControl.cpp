@@ -66,6 +66,7 @@ constinit struct {
     bool stopAnnounced;
     bool stopPending;  // the user has talked there: the scan stays
     bool channelRequested;
+    uint8_t holders;  // ScanHolder
 } self{};
 
 // --- Lists
@@ -342,6 +343,7 @@ void persScan_OnActive(uint8_t slot, Requester requester) {
     self.pendingTalksOn = NONE;
     self.requester = requester;
     self.leaving = self.stopped = self.stopPending = false;
+    self.holders = 0;
     storeScanChannel();
     chanSel_Invalidate();
     applyChannel(self.talkChannel);
@@ -532,9 +534,16 @@ void persScan_StoreActiveFlag(bool active) {
 
 void persScan_AnnounceReset() { pers_PostFor(REQUESTER_UI, ScanReset{.entry = NONE}); }
 
-void persScan_OnCall(bool begins) {
+void persScan_Hold(ScanHolder holder) {
     if (!self.active) return;
-    osMsg_SendEvent(TASK_ID_CP, begins ? CP_MSG_SCAN_CALL_BEGINS : CP_MSG_SCAN_CALL_ENDS);
+    self.holders |= holder;
+    osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_BEGINS);
+}
+
+void persScan_LetGo(ScanHolder holder) {
+    const uint8_t before = self.holders;
+    self.holders &= ~holder;
+    if (self.active && before && !self.holders) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
 }
 
 void persScan_OnHook(bool on) {
@@ -606,6 +615,7 @@ void persScan_OnResume() {
         }
     }
     self.stopped = self.stopAnnounced = false;
+    self.holders = 0;
     if (self.active && pers_GetSwitch()) pers_SetSwitchOff(false);
     pers_NoticeScanList(self.requester, SCAN_STATE_GOES_ON);
     pers_PostFor(REQUESTER_UI, ScanGoesOn{});

@@ -36,7 +36,10 @@ bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its ow
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it
 bool persScan_OccupiesChannel();            // nobody may ask for another one
 
-void persScan_OnCall(bool begins);  // which keeps it on its channel
+// A call keeps it on its channel, until none of these does.
+enum ScanHolder : uint8_t { HELD_BY_RING = 1, HELD_BY_CONVERSATION = 2, HELD_BY_ALARM = 4 };
+void persScan_Hold(ScanHolder holder);
+void persScan_LetGo(ScanHolder holder);
 
 // --- For the list of those who hold the channel
 
