@@ -9,6 +9,7 @@
 #include "dmr/calls/dmrIncoming.h"
 #include "dmr/calls/dmrOffer.h"
 #include "dmr/calls/dmrOutgoing.h"
+#include "dmr/calls/dmrRejoin.h"
 #include "dmr/calls/dmrTalker.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/calls/dmrTrafficEvents.h"
@@ -149,12 +150,12 @@ bool meansThisRadio(const DmrMsg& message, const DmrGrant& grant) {
 
 void routeGrant(const DmrMsg& message) {
     const auto& grant = dmrMsg_Fields<DmrGrant>(message);
-    dmrIdle_NoteCall(grant);
+    dmrRejoin_NoteCall(grant);
     if (!meansThisRadio(message, grant)) return;
     const bool hasOwnCall = self.phase == DMR_CALL_OUTGOING || self.phase == DMR_CALL_INCOMING;
     const bool isAnothers = !(message.srcMatch & DMR_MATCH_UNIT);  // he may have just cancelled his
     if (hasOwnCall && isAnothers && grant.isGroupCall && !grant.isData) {
-        dmrIdle_SeekCall(grant.target);
+        dmrRejoin_SeekCall(grant.target);
     }
     if (!grant.isData) return deliver(&DmrPhaseTable::voiceGrant, grant);
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
@@ -283,12 +284,12 @@ void endCall(uint16_t nextChannel) {
     if (!dmrCall_SendPendingIndication()) dmrCall_SendNoMissedCall();
     dmrCall_SetPhase(DMR_CALL_INACTIVE);
     if (self.stopped) return;
-    dmrIdle_ForgetJoined();
-    dmrIdle_ReturnToCall();
+    dmrRejoin_ForgetJoined();
+    dmrRejoin_ReturnToCall();
 }
 
 void beginPayload(const DmrGrant& grant) {
-    dmrIdle_NoteJoined(grant);
+    dmrRejoin_NoteJoined(grant);
     if (self.phase != DMR_CALL_PAYLOAD) {
         dmrCall_SetPhase(DMR_CALL_PAYLOAD);
         hunt_OnPayloadCall();
@@ -384,7 +385,7 @@ void dmrCall_Start(const SignallingStartParams& params) {
                          .maxAttempts = dmrTrunkCfg_AccessAttempts(),
                          .backoffSlots = dmrTrunkCfg_AccessBackoff()});
     dmrOffer_Start();
-    dmrIdle_Start();
+    dmrRejoin_Start();
     dmrCall_SetPhase(DMR_CALL_INACTIVE);
 }
 
@@ -395,6 +396,7 @@ void dmrCall_Stop(SignallingStop reason, void (*done)()) {
     dmrTx_SetReceiving(false);
     dmrLoc_Stop();
     dmrIdle_Stop();
+    dmrRejoin_Stop();
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_Stop(reason == SIGNALLING_STOP_FOR_OTHER);
     if (self.phase == DMR_CALL_INCOMING) dmrIncoming_Stop();
     hunt_FreeHeldBuffer();
@@ -405,12 +407,12 @@ void dmrCall_Stop(SignallingStop reason, void (*done)()) {
 void dmrCall_OnNewSite() {
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
     if (self.phase == DMR_CALL_INCOMING) dmrIncoming_OnNewSite();
-    if (self.phase == DMR_CALL_INACTIVE) dmrIdle_OnSite(true);
+    if (self.phase == DMR_CALL_INACTIVE) dmrRejoin_OnSite(true);
 }
 
 void dmrCall_OnSiteAgain() {
     if (self.phase == DMR_CALL_OUTGOING) dmrOutgoing_OnNewSite();
-    if (self.phase == DMR_CALL_INACTIVE) dmrIdle_OnSite(false);
+    if (self.phase == DMR_CALL_INACTIVE) dmrRejoin_OnSite(false);
 }
 
 void dmrCall_OnFadeOver() {

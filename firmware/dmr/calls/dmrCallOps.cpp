@@ -3,10 +3,10 @@
 #include <algorithm>
 
 #include "dmr/calls/dmrCallListeners.h"
-#include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrIncoming.h"
 #include "dmr/calls/dmrOutgoing.h"
 #include "dmr/calls/dmrOutgoingStart.h"
+#include "dmr/calls/dmrRejoin.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/calls/dmrTrafficEvents.h"
 #include "dmr/control/dmrHunt.h"
@@ -196,7 +196,8 @@ constexpr SignallingOps dmrCall_ops{
     .pair = dmrTch_SetInterruptOptions,
     .checkAddress = dmrPos_LevelAbove2AndOver99,
     .notice = setGroupSet,
-    .groupChosen = [](TrunkAddress group) { osMsg_Call<dmrIdle_OnGroupChosen>(TASK_ID_CP, group); },
+    .groupChosen =
+        [](TrunkAddress group) { osMsg_Call<dmrRejoin_OnGroupChosen>(TASK_ID_CP, group); },
 };
 
 void dmrCall_Release() { queued<DMR_PROC_RELEASE, release>(); }

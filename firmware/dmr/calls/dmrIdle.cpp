@@ -8,6 +8,7 @@
 #include "dmr/calls/dmrAppended.h"
 #include "dmr/calls/dmrIdleData.h"
 #include "dmr/calls/dmrOffer.h"
+#include "dmr/calls/dmrRejoin.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/calls/dmrTrafficEvents.h"
@@ -15,9 +16,7 @@
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
 #include "platform/BaseLibrary/timeout.h"
-#include "storage/flash/clientRegion.h"
 #include "trunking/hunting/huntController.h"
-#include "trunking/system/grantedCalls.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 #include "trunking/system/huntReports.h"
@@ -28,22 +27,12 @@ enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
 // A site asks a called radio that hasn't answered again within that time.
 constexpr uint32_t ASKS_AGAIN_MS = 500;
-constexpr uint32_t MAY_TALK_FIRST_MS = 150;  // whoever chooses his group by PTT calls it
 
 void forgetLeftCall(TimeoutHolder* hold);
 void endLeftCall(TimeoutHolder* listening);
-void returnToCall(TimeoutHolder*);
-
-// The last group's call is kept over a restart. With other fields it needs another format there.
-constexpr const char* KEPT_CALL = "groupCall";
-static_assert(sizeof(DmrGrant) == 40);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
-    DmrGrant* joined;  // kept; not a group's: none
-    GrantedCalls<DmrGrant> calls;
-    uint32_t soughtGroup;  // whose call the radio may have missed, or lost; 0: none
-    TimeoutHolder returning{.callback = returnToCall};
     TimeoutHolder hold{.callback = forgetLeftCall};
     TimeoutHolder listening{.callback = endLeftCall};
     bool wasInService;     // half a second ago
@@ -70,24 +59,6 @@ void offer(const DmrGrant& grant) {
     forgetLeftCall(&self.hold);
     if (!grant.mayBeOver) hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
-}
-
-// Some sites name the frequencies in place of a channel.
-auto isOnChannelOf(const DmrGrant& grant) {
-    return [&](const DmrGrant& other) {
-        return other.channelHandle == grant.channelHandle &&
-               other.rxFrequencyHz == grant.rxFrequencyHz;
-    };
-}
-
-void returnToCall(TimeoutHolder*) {
-    const DmrGrant* call = self.calls.find([](const DmrGrant& granted) {
-        return granted.isGroupCall && !granted.isData && granted.target == self.soughtGroup;
-    });
-    if (!call) return;
-    DmrGrant grant = *call;
-    grant.mayBeOver = true;
-    if (dmrCall_GetPhase() == DMR_CALL_INACTIVE) dmrIdle_OnVoiceGrant(grant);
 }
 
 void tellOfCall(const DmrGrant& grant, bool joined) {
@@ -459,15 +430,8 @@ void dmrIdle_Leave() {
     baseLib_TimeoutCancel(&self.listening);
     if (std::exchange(self.withdrawn, 0) != 0) dmrRaReq_Cancel();
 }
-void dmrIdle_Start() {
-    uint32_t size;
-    bool isNew;
-    self.joined = static_cast<DmrGrant*>(clientRegion_Get(KEPT_CALL, &size, &isNew));
-}
 void dmrIdle_Stop() {
     forgetLeftCall(&self.hold);
-    self.calls = {};
-    baseLib_TimeoutCancel(&self.returning);
     dmrIdle_Leave();
 }
 
@@ -485,15 +449,10 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant) { osMsg_Call<checkGrant>(TASK
 
 void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     if (!grant.isGroupCall) return;
-    dmrIdle_NoteCall(grant);
+    dmrRejoin_NoteCall(grant);
     if (hunt_LeftGroupSeconds() == 0) return;
     self.leftCall = grant;
     holdLeftCall();
-}
-
-void dmrIdle_NoteCall(const DmrGrant& grant) {
-    dmrIdle_ForgetCall(grant);
-    self.calls.note(grant);
 }
 
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
@@ -502,46 +461,9 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
     tellOfCall(grant, false);
 }
 
-void dmrIdle_ForgetCall(const DmrGrant& grant) { self.calls.forget(isOnChannelOf(grant)); }
-
-void dmrIdle_SeekCall(uint32_t group) { self.soughtGroup = group; }
-void dmrIdle_SeekLostCall(const DmrGrant& grant) {
-    dmrIdle_NoteCall(grant);
-    dmrIdle_SeekCall(grant.target);
+void dmrIdle_ForgetLeftCallOf(uint32_t group) {
+    if (self.leftCall && self.leftCall->target == group) forgetLeftCall(&self.hold);
 }
-void dmrIdle_NoteJoined(const DmrGrant& grant) {
-    if (grant.isGroupCall && grant.target == self.soughtGroup) self.soughtGroup = 0;
-    *self.joined = grant;
-}
-void dmrIdle_ForgetJoined() { *self.joined = {}; }
-void dmrIdle_OnSite(bool isNew) {
-    if (isNew) {
-        self.calls = {};
-        self.soughtGroup = 0;
-    }
-    const DmrGrant call = std::exchange(*self.joined, {});  // still there: of before a restart
-    if (call.isGroupCall && !call.isData && !call.emergency) dmrIdle_SeekLostCall(call);
-    dmrIdle_ReturnToCall();
-}
-void dmrIdle_ReturnToCall() {
-    if (self.soughtGroup != 0) baseLib_TimeoutArm(&self.returning, MAY_TALK_FIRST_MS);
-}
-
-void dmrIdle_OnGroupChosen(TrunkAddress group) {
-    if (self.leftCall && self.leftCall->target == group.value) forgetLeftCall(&self.hold);
-    dmrIdle_SeekCall(group.value);
-    dmrIdle_ReturnToCall();
-    // A choice counts a moment after its last step: the call of a group that he has only passed may
-    // have drawn him in meanwhile.
-    const DmrGrant& call = dmrTch_Call();
-    const bool listens = dmrTch_State() >= TCH_JOINING && dmrTch_State() <= TCH_RECEIVE;
-    const bool isOthersCall = call.isGroupCall && !call.emergency && !dmrTch_IsOwnCall();
-    const DmrAddressQuery itsGroup{call.target, DMR_ADDRESS_GROUP, true};
-    if (listens && isOthersCall && dmrMsg_FilterAddress(itsGroup) == 0) {
-        dmrTch_EndCall(TERM_CLEAR_BY_RADIO);
-    }
-}
-
 void dmrIdle_ForgetLeftHelp() {
     if (self.leftCall && self.leftCall->emergency) forgetLeftCall(&self.hold);
 }

@@ -12,7 +12,6 @@ bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);
 void dmrIdle_OnAck(const DmrAck& ack);
 void dmrIdle_Leave();  // for a call
-void dmrIdle_Start();
 void dmrIdle_Stop();
 
 // Where the site hasn't heard the end of an emergency, it goes on to call everybody in this radio's
@@ -28,17 +27,8 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 
 // The user has left this call, and isn't drawn in again while the site repeats its grant.
 void dmrIdle_RememberGroupCall(const DmrGrant& grant);
-void dmrIdle_NoteCall(const DmrGrant& grant);            // anybody's: he may choose its group
-void dmrIdle_ForgetCall(const DmrGrant& grant);          // it is over
-void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group
-// A group whose call this radio may have missed: it looks there as soon as it is free.
-void dmrIdle_SeekCall(uint32_t group);
-void dmrIdle_SeekLostCall(const DmrGrant& grant);  // once its site is heard again
-void dmrIdle_NoteJoined(const DmrGrant& grant);    // and returns to it behind a restart
-void dmrIdle_ForgetJoined();
-void dmrIdle_ReturnToCall();
-void dmrIdle_OnSite(bool isNew);
-// Its call may go on. Choosing may have ended it, but not because he didn't want to hear it.
-void dmrIdle_OnGroupChosen(TrunkAddress group);
+void dmrIdle_ForgetLeftCallOf(uint32_t group);
 void dmrIdle_ForgetLeftHelp();  // he has called somebody since, maybe because of it
 bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant);
+
+void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group

@@ -10,6 +10,7 @@
 #include "cp/speaker/rxUnmute.h"
 #include "dmr/calls/dmrAppended.h"
 #include "dmr/calls/dmrIdle.h"
+#include "dmr/calls/dmrRejoin.h"
 #include "dmr/calls/dmrTalker.h"
 #include "dmr/calls/dmrTrafficEvents.h"
 #include "dmr/calls/dmrTx.h"
@@ -504,12 +505,13 @@ void enterLeft() {
     }
     const bool hasSiteEnded =
         call.end.site == SITE_ENDED_CALL && call.end.reason != TERM_CLEAR_BY_RADIO;
-    if (call.end.isForAll || hasSiteEnded) dmrIdle_ForgetCall(self.grant);
+    if (call.end.isForAll || hasSiteEnded) dmrRejoin_ForgetCall(self.grant);
     dmrCall_Event(DMR_PHASE_DONE, nullptr, call.end.nextChannel);
     const bool isTold = call.end.site != SITE_HOLDS_CALL || !call.end.isUnheard;
     if (call.end.leftByUser && !stops && !isTold && isWithAnotherRadio()) dmrIdle_EndLeftCall();
     const bool isLost = call.end.site == SITE_IS_LOST && !call.end.leftByUser;
-    if (isLost && self.grant.isGroupCall && !self.grant.mayBeOver) dmrIdle_SeekLostCall(self.grant);
+    if (isLost && self.grant.isGroupCall && !self.grant.mayBeOver)
+        dmrRejoin_SeekLostCall(self.grant);
 }
 
 void enterStopped() {
