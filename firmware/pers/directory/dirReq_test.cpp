@@ -92,7 +92,8 @@ TEST(Directory, TeamsWithoutAnEntryToShowAreLeftOutAlsoAfterALongScan) {
         radio.set(team_name, id - 1, 0,
                   sim_AddRing(radio, LIST_ITEM_KIND_TEXT, {id == 2 ? "Far" : "Late"}));
     }
-    radio.set(entry_team, 449, 0, 30);  // all that are added lead to the first address
+    radio.set(entry_team, 449, 0, 30);
+    radio.set(entry_address, 449, 0, 0);
     radio.set(entry_team, 300, 0, 20);
     radio.set(entry_hidden, 300, 0, 1);
     SimLists lists(radio);
@@ -181,17 +182,18 @@ TEST(Directory, APttKeyCallsTheEntryThatItsChannelNames) {
 TEST(Directory, APresetIsShownWithItsTonesAndRunByItsHook) {
     Personality radio = pages_Default();
     const uint16_t entry = addEntry(radio, "Pager");
-    addAddress(radio, entry, ENTRY_ADDRESS_KIND_NONE);
     radio.set(entry_preset, entry, 0, 0);
     radio.set(preset_kind, 0, 0, DIR_TARGET_CHANNEL);
     radio.set(preset_channel, 0, 0, SIM_CHANNEL_SELECTIVE);
     radio.set(preset_sends, 0, 0, DIR_SENDS_SELECTIVE_CALL);
     radio.set(preset_operation, 0, 0, 1);
     SimLists lists(radio);
-    const DirectoryDetails details = detailsOf(lists, entry, SIM_CHANNEL_ANALOG);
-    EXPECT_TRUE(details.addressing == DIR_BY_PRESET && details.itemClass == DIR_ITEM_TONES);
-    EXPECT_TRUE(std::string(details.addressText.text).starts_with("11345"));
-    EXPECT_STREQ(details.referenceName.text, "Selective");
+    for (const uint16_t channel : {SIM_CHANNEL_ANALOG, SIM_CHANNEL_DMR}) {
+        const DirectoryDetails details = detailsOf(lists, entry, ChannelEntry{channel});
+        EXPECT_TRUE(details.addressing == DIR_BY_PRESET && details.itemClass == DIR_ITEM_TONES);
+        EXPECT_TRUE(std::string(details.addressText.text).starts_with("11345"));
+        EXPECT_STREQ(details.referenceName.text, "Selective");
+    }
 
     static int preset = -1;
     dirReq_SetTargetCallHook(
