@@ -254,6 +254,20 @@ TEST(DmrCalls, PttCallsTheGroupThatIsChosenInAHangTime) {
     }
 }
 
+TEST(DmrCalls, TheHomeScreenNamesTheGroupThatAComputerHasChosen) {
+    const auto chooses = [] {
+        SimController port;
+        sim_RunUntil(4000);
+        for (const auto& [command, shown] :
+             {std::pair("d8102", "DMR direct / Group 102 / Zones  Menu"),
+              {"d8101", "DMR direct / Digital / Zones  Menu"}}) {
+            port.ask(command);
+            EXPECT_EQ(simPanel_Text(), shown);
+        }
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses)});
+}
+
 TEST(DmrCalls, ACallStaysOnTheDisplayWhenTheMonitorIsSwitchedOffAmidIt) {
     const auto called = [] {
         sim_RunUntil(4000);

@@ -101,6 +101,7 @@ TEST(Menus, TheTalkKeyReachesWhoIsUnderTheCursor) {
                user_Chooses("Calls/Call a group");
                simPanel_Press("down");
                talks("Group call / Group 102");
+               sees("DMR direct / Group 102");  // whom he goes on talking to
            },
            {}}});
 }

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/calls/persDmr.h"
+#include "pers/channel/channelNotices.h"
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergencyCycle.h"
 #include "pers/lists/chainLists.h"
@@ -172,6 +173,14 @@ uint16_t profSet_ChosenGroup(ChannelEntry channel) {
     return channel == self.groupChannel ? self.group : profSet_DefaultGroup(channel);
 }
 
+bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name) {
+    const uint16_t group = profSet_ChosenGroup(channel);
+    const bool isKnown = group != 0 && group < paramDb_RecordCount(table_group);
+    if (!isKnown || group == profSet_DefaultGroup(channel)) return false;
+    return readGroupName(paramDb_ReadField(group_list, group),
+                         paramDb_ReadField(group_group, group), name);
+}
+
 void profSet_OnValueMessage(const ChannelValue& choice) {
     if (!dbGet_IsDmrChannel(choice.channel)) return;
     if (choice.value >= paramDb_RecordCount(table_group)) return;
@@ -184,6 +193,10 @@ void profSet_ChooseNumber(ChannelEntry channel, uint32_t group) {
     self.groupChannel = channel;
     self.group = recordOfGroup(group);
     setDestination(channel, group);
+    ChannelChosen shown{.entry = channel};
+    shown.senderUnit = REQUESTER_UI.unit;
+    shown.senderHost = REQUESTER_UI.host;
+    pers_PublishEntryTexts(shown);
 }
 
 void profSet_OnUserChannel(ChannelEntry channel) {

@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "pers/channel/channelSettings.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/records/inbox.h"
 #include "storage/config/dbGet.h"
@@ -50,7 +51,10 @@ void showChannel() {
     uiState_SetHomeContent(CONTENT_CHANNEL);
     if (!uiState_HasChannel()) return;
     showName(uiState_Channel().name.text, uiState_Channel().position);
-    widget_SetRowB(uiState_NameOf(uiState_Zone()));
+    // Whoever talks now means the channel's own group, unless he reads another one.
+    CountedText<99> group;
+    const bool callsOther = profSet_ReadOtherGroup(uiState_Channel().entry, &group);
+    widget_SetRowB(callsOther ? group.text : uiState_NameOf(uiState_Zone()));
 }
 
 void showScan() {
