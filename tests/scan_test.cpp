@@ -204,6 +204,32 @@ TEST(Scan, TalksWhereItsListSays) {
     }
 }
 
+// He speaks to his own channel, and would else talk to strangers amid their words.
+TEST(Scan, PttJustAsSomebodyBeginsElsewhereGoesWhereItWentUntilThen) {
+    const auto change = [](Personality& pages) {
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_SELECTED);
+        givePriority(pages, LIST_WATCH);
+    };
+    onRadio(change, [] {
+        choose(SIMPLEX);
+        start(LIST_WATCH);
+        for (uint32_t ms = 50; ms <= 400; ms += 50) {
+            SCOPED_TRACE(ms);
+            scene_Carrier(REPEATER);
+            sim_RunFor(ms);
+            EXPECT_EQ(talk(), "Simplex");
+            scene_Silence(REPEATER);
+            sim_RunFor(8000);
+        }
+        // Also from one where somebody was heard, to the priority channel
+        scene_Carrier(REPEATER);
+        EXPECT_EQ(heardAfter(3000), "Repeater");
+        scene_Carrier(WITH_CTCSS, -70, SCENE_TONE);
+        for (int i = 0; i < 400 && scene_Heard() != "CTCSS"; i++) sim_RunFor(0);
+        EXPECT_EQ(talk(), "Repeater");
+    });
+}
+
 TEST(Scan, ShowsTheZoneThatItsListNames) {
     constexpr uint32_t OF_LIST = 0, OF_TALK_CHANNEL = 2, OF_SELECTED = 4;
     for (const auto& [screenKind, zone] :

@@ -26,6 +26,7 @@ namespace {
 constexpr uint32_t DWELL_MS = 420;
 constexpr uint32_t DWELL_FOR_DCS_MS = 1000;
 constexpr uint32_t DWELL_FOR_DMR_MS = 800;
+constexpr uint32_t NOTICED_AFTER_MS = 400;
 constexpr size_t MOST_DEFERRED = 8;
 
 enum Verdict : uint8_t { VERDICT_NONE, VERDICT_QUALIFIED, VERDICT_NOT_QUALIFIED };
@@ -59,6 +60,7 @@ constinit struct {
 
     struct {
         ScanEntryRef landing;   // where it has heard somebody
+        ScanEntryRef before;    // where PTT went until then
         bool wasFound;          // so; else it has come there from talking
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
@@ -193,6 +195,15 @@ ScanEntryRef talkChannel() {
     return {};
 }
 
+ScanEntryRef talkBackChannel() {
+    if (self.requested.exists()) return self.requested;
+    // Whoever presses PTT so soon hasn't noticed anybody there.
+    const bool isNew = osClock_Milliseconds() - self.stand.sinceMs < NOTICED_AFTER_MS;
+    if (self.stand.before.exists() && isNew) return self.stand.before;
+    if (self.stand.landing.exists() && !setting(scanList_leavesLanding)) return self.stand.landing;
+    return self.stand.talkBack.exists() ? self.stand.talkBack : talkChannel();
+}
+
 // --- The landing
 
 void tellStands(const ScanEntryRef& entry, bool hasFound) {
@@ -225,8 +236,9 @@ void clearLanding() {
     leaveLanding();
 }
 
-void landOn(const ScanEntryRef& entry) {
+void landOn(const ScanEntryRef& entry, const ScanEntryRef& before = {}) {
     self.stand.landing = entry;
+    self.stand.before = before;
     self.stand.sinceMs = osClock_Milliseconds();
     self.stand.wasFound = self.stand.isOnLanding = true;
 }
@@ -235,7 +247,7 @@ const ScanEntryRef& present() {
     return self.stand.isOnLanding ? self.stand.landing : self.stand.talkBack;
 }
 
-void updateLanding(bool isAnnounced) {
+void updateLanding(const ScanEntryRef& before, bool isAnnounced) {
     if (convScan_HasLanding() && self.current == present()) {
         if (self.current != self.stand.landing) self.stand.wasFound = false;
         self.stand.landing = self.current;
@@ -243,7 +255,7 @@ void updateLanding(bool isAnnounced) {
         return;
     }
     if (convScan_HasLanding()) leaveLanding();
-    landOn(self.current);
+    landOn(self.current, before);
     if (isAnnounced) tellStands(self.stand.landing, true);
 }
 
@@ -465,9 +477,10 @@ void standOnChannel() {
     convScan_ResumeTimerEvaluate();
     endLook(self.current);
     const bool votes = votesHere();
+    const ScanEntryRef before = talkBackChannel();
     // Behind a vote it is where that stood last.
     if (!votes && self.use != USED_AFTER_VOTE) self.lastActive = self.current;
-    updateLanding(!votes);
+    updateLanding(before, !votes);
     if (self.use == USED_AFTER_VOTE) {
         self.use = USED_BY_SCAN;
         return goOnUnlessTonesCome();
@@ -520,12 +533,6 @@ void stepOn() {
     }
     if (self.look.isWalking) return stepToPriority(convScanList_NextPriority());
     stepToNextMember();
-}
-
-ScanEntryRef talkBackChannel() {
-    if (self.requested.exists()) return self.requested;
-    if (self.stand.landing.exists() && !setting(scanList_leavesLanding)) return self.stand.landing;
-    return self.stand.talkBack.exists() ? self.stand.talkBack : talkChannel();
 }
 
 void chooseTalkBack() {
