@@ -1421,25 +1421,48 @@ TEST(Position, AScanStaysForTheAnswerToAWordThatGoesWithOne) {
     }
 }
 
-// Its place in the scan doesn't matter: PTT would go to the channel where somebody was heard last.
+// Its place in the scan doesn't matter: PTT goes to the channel where somebody was heard last.
 TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyElsewhere) {
-    const auto reports = [](Personality& pages) {
-        pages.set(reportTriggers_everySeconds, 0, 0, 10);
-        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
-        scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER, SIMPLEX});
-    };
-    const auto scans = [](ScriptedRadio&) {
-        scene_StartScan(LIST_SCAN);
-        sim_RunFor(1000);
-        scene_Carrier(REPEATER);
-        sim_RunFor(1500);
-        EXPECT_EQ(scene_Heard(), "Repeater");
-        scene_Silence(REPEATER);
-        while (!sim_TransmitsWithin(20) && osClock_Milliseconds() < 25'000) {
-        }
-        EXPECT_EQ(scene_Transmits(), "Tracking");
-    };
-    sim_Fleet({tracking(scans, reports)});
+    for (const auto& [isOnDmr, isMember] :
+         {std::pair{false, true}, {true, true}, {false, false}, {true, false}}) {
+        SCOPED_TRACE(testing::Message() << "on DMR " << isOnDmr << ", scanned " << isMember);
+        const auto reports = [isOnDmr, isMember](Personality& pages) {
+            if (isOnDmr) reportEmergencies(pages);
+            if (isOnDmr) startOnDmr(pages);
+            pages.set(reportTriggers_everySeconds, 0, 0, 10);
+            const uint16_t own =
+                isOnDmr ? uint16_t{SIM_DMR_DIRECT} : recordOf(pages, "channelEntry", "Tracking");
+            scene_SetMembers(pages, LIST_SCAN,
+                             {isMember ? own : uint16_t{WITH_CTCSS}, REPEATER, SIMPLEX});
+        };
+        const auto scans = [isOnDmr](ScriptedRadio&) {
+            scene_StartScan(LIST_SCAN);
+            sim_RunFor(1000);
+            scene_Carrier(REPEATER);
+            sim_RunFor(1500);
+            EXPECT_EQ(scene_Heard(), "Repeater");
+            scene_Silence(REPEATER);
+            while (!sim_TransmitsWithin(20) && osClock_Milliseconds() < 25'000) {
+            }
+            EXPECT_LT(osClock_Milliseconds(), 25'000u);
+            if (!isOnDmr) {
+                EXPECT_EQ(scene_Transmits(), "Tracking");
+            }
+            sim_RunFor(1500);
+            scene_Carrier(SIMPLEX);
+            sim_RunFor(1500);
+            EXPECT_EQ(scene_Heard(), "Simplex");  // the scan goes on
+            scene_Silence(SIMPLEX);
+            while (!sim_TransmitsWithin(20) && osClock_Milliseconds() < 50'000) {
+            }
+            EXPECT_LT(osClock_Milliseconds(), 50'000u);
+            buttons_Talk(true);  // amid a report
+            sim_RunFor(1500);
+            EXPECT_EQ(scene_Transmits(), "Simplex");
+            buttons_Talk(false);
+        };
+        sim_Fleet({tracking(scans, reports)});
+    }
 }
 
 // Whoever is there answers at once. Meanwhile the radio hears nobody on its user's own channels.

@@ -686,6 +686,25 @@ TEST(Vote, WithinAScanWaitsForTheReply) {
     });
 }
 
+TEST(Vote, WithinAScanFindsTheBestRepeaterAlsoBehindACallOnTheUsersChannel) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+        scene_SetMembers(pages, LIST_VOTING, {SELECTIVE, REGION_C});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_SELECTED);
+    };
+    onRadio(change, [] {
+        choose(SELECTIVE);
+        sim_RunFor(500);
+        start(LIST_WATCH);
+        SimController().ask("d012346-12345", 500);
+        EXPECT_EQ(scene_Transmits(), "Selective");
+        sim_RunFor(2500);
+        scene_Carrier(SELECTIVE, -100);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(600), "Region C");
+    });
+}
+
 TEST(Vote, WithinAScanAStrangerKeepsNobodyFromBeingHeard) {
     for (const uint32_t byLevel : {0u, 1u}) {
         SCOPED_TRACE(byLevel);

@@ -784,6 +784,9 @@ void convScan_GoTo(ChannelEntry channel) {
     const bool isThere = self.talk == TALK_NOW && channel == SCAN_NO_CHANNEL;
     if (self.talk != TALK_NOW) self.talkBefore = std::exchange(self.talk, TALK_NOW);
     self.requested = isThere ? self.stand.talkBack : convScanList_Find(channel);
+    // The user's own one needn't be scanned.
+    const ScanEntryRef selected = convScanList_SelectedChannel();
+    if (!self.requested.exists() && channel == selected.channel) self.requested = selected;
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
     convScan_DeferOrPost(SCAN_EV_GO_TO);

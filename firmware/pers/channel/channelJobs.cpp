@@ -17,6 +17,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/dataRequest.h"
+#include "pers/messages/dmrLinks.h"
 #include "pers/messages/toneSend.h"
 #include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
@@ -797,6 +798,7 @@ bool pers_IsDisplaceableServiceQueued() {
                        [](const Service* service) { return isDisplaceable(*service); });
 }
 bool pers_IsReportUnderWay() {
+    if (locBearer_AwaitsChannel()) return true;
     const bool isService = isPosition(pers_CurrentServiceKind());
     return (isService || pers_ChanUserAnyActive()) && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
 }
@@ -812,6 +814,7 @@ bool pers_HurryChannelChoice() {
         endMessage();
         return true;
     }
+    if (locBearer_IsInWayOfSpeech()) return true;
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();

@@ -64,7 +64,8 @@ constinit struct {
     ChannelEntry scanChannel = NONE;
     bool stopped;
     bool stopAnnounced;
-    bool stopPending;  // the user has talked there: the scan stays
+    bool stopsToReport;  // its position: the user talks where he did before
+    bool stopPending;    // the user has talked there: the scan stays
     bool channelRequested;
     uint8_t holders;  // ScanHolder
 } self{};
@@ -326,7 +327,7 @@ constexpr ServiceHandlers returnHandlers = {
 
 // What it has checked last is where it stands.
 bool answersWhereItStands() {
-    return self.active && self.stopped && scans(self.list) &&
+    return self.active && self.stopped && !self.stopsToReport && scans(self.list) &&
            (paramDb_ReadField(scanList_leavesLanding, self.list) == 0 ||
             talksOn(SCAN_LIST_TALK_ON_LAST_CHECKED));
 }
@@ -589,9 +590,12 @@ void persScan_OnActivity(const ScanStands& event) {
     const bool isKnown = self.stopped && self.stopAnnounced && event.channel == self.stopChannel;
     self.stopChannel = event.channel;
     self.stopped = self.stopAnnounced = true;
-    if (!isKnown) announceStop(event);
     // Where the radio reports its position the user needn't want to talk.
     const bool isForReport = !event.changed && pers_IsReportUnderWay();
+    if (!isKnown) {
+        self.stopsToReport = isForReport;
+        announceStop(event);
+    }
     if (talksOn(SCAN_LIST_TALK_ON_LAST_ACTIVE) && event.channel != self.talkChannel &&
         !isForReport) {
         persScan_SetCurrentChannel(event.channel);

@@ -60,8 +60,9 @@ constinit struct {
         std::optional<uint8_t> key;  // of the triggers, while it is bound
         uint16_t profile;
         std::optional<DataSendBlock> pending;
-        uint8_t underWay;  // questions, answers and reports; the channel takes one at a time
-        uintptr_t report;  // the triggered one among them, which alone is told its end
+        uint8_t underWay;       // questions, answers and reports; the channel takes one at a time
+        uintptr_t report;       // the triggered one among them, which alone is told its end
+        ChannelEntry reportTo;  // the user's own channel; ENTRY_NONE: the present one
     } location;
 } self{};
 
@@ -184,6 +185,7 @@ void finish(uintptr_t bytes, LocationDelivery result) {
     osHeap_Free(reinterpret_cast<void*>(bytes));
     if (bytes != self.location.report) return;
     self.location.report = 0;
+    osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
     locRep_PostDeliveryResult(result);
 }
 // While others talk a report waits, and then says where the radio is by then. Where a scan doesn't
@@ -203,9 +205,17 @@ void locBearer_OnChannelReady(ChannelSelection selection) {
     const DataSendBlock block = *std::exchange(self.location.pending, {});
     const auto bytes = reinterpret_cast<uintptr_t>(block.bytes);
     if (selection != SELECTION_SAME || !self.location.key) {
+        if (selection == SELECTION_SAME) pers_CancelPendingSelection(nullptr);  // the scan goes on
         return finish(bytes, LOCREP_FAILED);
     }
     cpReq_SendBlock40(bytes, bearerOps, false, block, TX_KIND_OWN_DATA, false);
+}
+
+// Amid a scan that stands nowhere a report goes to the user's own channel, like those of analog
+// ones: the one that was heard last may not have any.
+ChannelEntry channelFor(const LocationPdu& pdu) {
+    const bool isOwn = pdu.isSentOnce && persScan_RoutesChannels() && !persScan_IsStopped();
+    return isOwn ? pers_GetLastUserTarget() : ENTRY_NONE;
 }
 
 // Without a server of its own a report goes to the channel's group.
@@ -224,7 +234,9 @@ void locBearer_Start(LocationPdu pdu) {
                              .yieldsToCalls = pdu.yieldsToCalls,
                              .isForHelp = pdu.isForHelp,
                              .isSentOnce = pdu.isSentOnce};
-    locBearer_OnChannelReady(pers_RequestAnyChannelSelection(locBearer_OnChannelReady));
+    const ChannelEntry channel = channelFor(pdu);
+    if (pdu.isSentOnce) self.location.reportTo = channel;
+    locBearer_OnChannelReady(pers_RequestChannelSelection(channel, locBearer_OnChannelReady));
 }
 void locBearer_PostSend(const LocationPdu& pdu) { osMsg_Call<locBearer_Start>(TASK_ID_PERS, pdu); }
 
@@ -330,6 +342,13 @@ void locBearer_Stop() {
     dmrConv_SetRawDataReceiver(nullptr);
     locProto_SetReportHandler(nullptr);
     sysman_SerialReports().postDataProvider({});
+}
+
+bool locBearer_AwaitsChannel() { return self.location.pending.has_value(); }
+bool locBearer_IsInWayOfSpeech() {
+    const ChannelEntry channel = self.location.reportTo;
+    const bool isElsewhere = channel != ENTRY_NONE && channel != persScan_TalkChannel();
+    return self.location.report != 0 && isElsewhere && persScan_RoutesChannels();
 }
 
 void locBearer_OnReceiver() {

@@ -19,4 +19,6 @@ void linkCall_ResetFlags();
 
 void locBearer_OnProfile(uint16_t profile);
 void locBearer_Stop();
-void locBearer_OnReceiver();  // positions come from outside from now on
+bool locBearer_AwaitsChannel();    // to report there
+bool locBearer_IsInWayOfSpeech();  // amid a report elsewhere, which is over in a moment
+void locBearer_OnReceiver();       // positions come from outside from now on
