@@ -51,6 +51,13 @@ void driveThroughDeadSpot(TrunkedRadio& radio, double fromS, double untilS) {
     panel_Do("away off");
 }
 
+void talkBetween(TrunkedRadio& radio, double fromS, double untilS) {
+    listenUntil(radio, fromS);
+    panel_Do("talk on");
+    listenUntil(radio, untilS);
+    panel_Do("talk off");
+}
+
 void expectNextCallWorks(TrunkedRadio& radio) {
     radio.heard();
     radio.dial("39");
@@ -950,6 +957,26 @@ TEST(MptCalls, WhoeverLosesATalkerInADeadSpotLooksForOtherCallsAndComesBack) {
         listenUntil(radio, 20);
         EXPECT_TRUE(panelSays("audio", HEARS_37));
         listenUntil(radio, 23);
+    };
+    sim_MptFleet(site, {talks, member});
+}
+
+// Behind the site's edge each of his words would else keep him there for another 30 s.
+TEST(MptCalls, WhoeverTalksOutOfReachLooksForAnotherSiteAndComesBackToHisGroup) {
+    const SimSite site("mpt");
+    const auto talks = [](TrunkedRadio& radio) {
+        radio.send("B790");
+        for (const double begin : {2, 10, 18, 26, 34}) talkBetween(radio, begin, begin + 5);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        talkBetween(radio, 8, 9);
+        panel_Do("away on");
+        talkBetween(radio, 10, 11);
+        talkBetween(radio, 16, 17);
+        EXPECT_TRUE(toldUntil(radio, 27).ends_with("a60100c901"));
+        panel_Do("away off");
+        listenUntil(radio, 36);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
     };
     sim_MptFleet(site, {talks, member});
 }

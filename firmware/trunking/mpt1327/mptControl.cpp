@@ -377,10 +377,12 @@ void mpt_ReturnToLateGrant() {
     if (!isOwnRequest() && mayGoOn) awaitEndOfBusiness();
 }
 void mpt_LookElsewhere() {
-    constexpr uint32_t LOOKS_MS = 3200;  // sites repeat every 2 s who needs help
+    constexpr uint32_t LOOKS_MS = 3200;       // sites repeat every 2 s who needs help
+    constexpr uint32_t LONGEST_SECONDS = 30;  // in a dead spot
     self.grant.isReturn = true;
-    comeLater();
-    self.lateMs += LOOKS_MS;
+    self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
+    self.lateMs = osClock_Milliseconds() + LOOKS_MS;
+    mpt_StartTimerSeconds(MPT_TIMER_LATE_GRANT, LONGEST_SECONDS);
 }
 bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }

@@ -63,7 +63,8 @@ struct MptTrafficState {
     uint32_t carrierTicks;
     bool isAnswered;  // these two since the radio itself has talked
     uint32_t listensTicks;
-    bool talksUnheard;  // again: the site may have ended the call already
+    bool talksUnheard;         // again: the site may have ended the call already
+    uint32_t outOfReachTicks;  // of the site, since that was missed
 
     // In ticks; 0: it doesn't run.
     uint32_t maintCountdown;
@@ -109,9 +110,8 @@ bool isEmergency() {
 }
 
 // Perhaps in a call that another one had begun: both had asked for it.
-bool hasCalledGroupForHelp() {
-    return self.call.isCaller && isEmergency() && (mpt_Call().incomingWord & TRUNK_FLAG_GROUP);
-}
+bool hasCalledGroup() { return self.call.isCaller && (mpt_Call().incomingWord & TRUNK_FLAG_GROUP); }
+bool hasCalledGroupForHelp() { return hasCalledGroup() && isEmergency(); }
 
 // Of a group whose call goes on without him.
 bool isJustMember() {
@@ -377,9 +377,37 @@ bool mayHaveMissedEnd() {
     return self.call.talker.ident != 0 && signals(MPT_MAINT_PTT_OFF) && isJustMember();
 }
 
+// Its control channel is always on the air, unless it has become this call's.
+bool isSiteInReach() {
+    const uint16_t control = hunt_GetLastControlChannel();
+    if (mptPai_IsActive() || control == hunt_GetTrafficChannel()) return true;
+    mpt_TuneChannel(control, false);
+    const bool isThere = mpt_IsCarrierThere();
+    mpt_ReturnToTrafficChannel();
+    return isThere;
+}
+
+// Whoever has left his site behind would talk on to nobody. Most dead spots are shorter. After a
+// longer one the radio comes back to a group's call, and calls for help again; a partner is lost.
+bool hasLeftSite(bool isOfGroup) {
+    MptTrafficState& call = self.call;
+    const bool goesOn = isOfGroup || mpt_Call().isSpecialEmergency();
+    const uint32_t longTicks = goesOn ? RETURN_TICKS : std::max(idleTicks(), RETURN_TICKS);
+    const bool isLong = call.outOfReachTicks > longTicks;
+    const bool looks =
+        isLong ? call.listensTicks >= TICKS_PER_SECOND : call.listensTicks == SITE_LIMIT_TICKS;
+    if (!looks || !call.hasTalked || call.isAnswered || call.dataMode) return false;
+    const bool isInReach = isSiteInReach();
+    call.outOfReachTicks = isInReach ? 0 : std::max(call.outOfReachTicks, 1u);
+    return isLong && !isInReach;
+}
+
 void onSilence() {
     MptTrafficState& call = self.call;
-    const bool mayBeElsewhere = mayHaveMissedEnd();
+    const bool isOfGroup = isJustMember() || (hasCalledGroup() && !isEmergency());
+    const bool isGone = hasLeftSite(isOfGroup);
+    if (isGone) call.idleCountdown = 1;
+    const bool mayBeElsewhere = isGone ? isOfGroup : mayHaveMissedEnd();
     if (mayBeElsewhere) call.idleCountdown = std::min(call.idleCountdown, RETURN_TICKS);
     if (!hasRunOut(call.idleCountdown)) return;
     if (call.mayBeOver && call.isCaller) return askSite();
@@ -395,6 +423,7 @@ void onTick() {
     if (hasRunOut(call.otherBeginsCountdown)) onOtherHasBegun();
     if (hasRunOut(call.siteClearsCountdown) || call.keyAwaitsWord) mpt_UpdateTransmitState();
     if (hasRunOut(call.txCountdown)) return onTalkedTooLong();
+    if (call.outOfReachTicks != 0) call.outOfReachTicks++;
     if (call.txCountdown == WARNING_TICKS) hunt_SendCallActivity(CALL_ACTIVITY_ENDS_SOON);
     if (!call.keyed) {
         if (hearsCall()) onSomebodyHeard();
@@ -404,6 +433,7 @@ void onTick() {
         hunt_PostServiceIndication(isQuiet ? HUNT_SPEAKER_MUTED_IN_CALL : HUNT_SPEAKER_FREE);
         if (hearsCall()) {
             call.idleCountdown = idleTicks();
+            call.outOfReachTicks = 0;
         } else {
             onSilence();
             if (!isPayload()) return;

@@ -50,6 +50,7 @@ constinit struct {
     bool modemSuspended;
 
     uint32_t awaited;  // number of the tune that the MPT task waits for; 0: none
+    bool isCarrierThere;
 
     // Of the CP task.
     Tune wanted;
@@ -72,6 +73,7 @@ bool takeAwaited(uint32_t number) {
 
 void mpt_OnSynthLock(uint32_t tune, bool carrier, int16_t level) {
     if (!takeAwaited(tune)) return;
+    self.isCarrierThere = carrier;
     osMsg_Send(TASK_ID_MPT, MptTuned{.carrier = carrier, .level = level});
     cyg_semaphore_post(&self.locked);
 }
@@ -254,9 +256,12 @@ void mpt_TuneChannel(uint16_t channel, bool isTraffic) {
     if (++self.tunes == 0) self.tunes++;
     cyg_semaphore_init(&self.locked, 0);
     self.awaited = self.tunes;
+    self.isCarrierThere = false;
     osMsg_Call<onTune>(TASK_ID_CP, Tune{self.tunes, hunt_ChannelOf(channel), isTraffic});
     awaitLock(self.tunes);
 }
+
+bool mpt_IsCarrierThere() { return self.isCarrierThere; }
 
 void mpt_ReleaseRfCallbacks() {
     self.started = false;

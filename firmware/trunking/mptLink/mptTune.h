@@ -7,6 +7,7 @@
 
 // Always followed by one MptTuned. Only traffic channels have the band's CTCSS tones.
 void mpt_TuneChannel(uint16_t channel, bool isTraffic);
+bool mpt_IsCarrierThere();      // as that has found it
 void mpt_ReleaseRfCallbacks();  // and the modem, when MPT1327 stops
 
 // Waits until the borrower has done, at most 6 s; retune is called when the modem is back.
