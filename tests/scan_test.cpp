@@ -1554,6 +1554,39 @@ TEST(Scan, HearsAGroupWithoutGapsWhereItsPriorityChannelIsForAnotherOneOfThatFre
     sim_Fleet({{scanner, change}, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 10'000); })});
 }
 
+TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
+    constexpr uint32_t SELECTIVE_PROFILE = 2;
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+        pages.set(profile_monitorSeconds, SELECTIVE_PROFILE, 0, 5);
+        for (const uint32_t region : {REGION_A, REGION_B})
+            pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+    };
+    const auto talkFrom = [](const char* channel, const char* call, uint32_t ms) {
+        return [=] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            SimController port;
+            port.ask(channel, 3000);
+            if (*call) port.ask(call);
+            simDmr_Talk(ms, ms + 13'000);
+        };
+    };
+    for (const SceneList list : {LIST_VOTING, LIST_WATCH}) {  // alone, and within a scan
+        SCOPED_TRACE(list);
+        const auto answers = [list] {
+            startWith(list);
+            simDmr_Talk(9000, 10'000);
+            EXPECT_EQ(heardAfter(12'000), "Region A");
+            sim_RunUntil(42'000);
+            EXPECT_EQ(scene_Heard(), "Region B");
+        };
+        sim_Fleet({{answers, change},
+                   {talkFrom("g030001", "d012345-12346", 11'000), change},
+                   {talkFrom("g030002", "", 35'000), change}});
+    }
+}
+
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {
     const auto voter = [] {
         sim_StartRadio();

@@ -4,6 +4,7 @@
 
 #include "cp/channel/presentChannel.h"
 #include "cp/scan/convScan.h"
+#include "cp/scan/scanVote.h"
 #include "pers/calls/callSessions.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/channel/channelHolds.h"
@@ -619,7 +620,7 @@ void persScan_OnResume() {
         }
     }
     self.stopped = self.stopAnnounced = false;
-    self.holders = 0;
+    if (!scanVote_IsEngaged()) self.holders = 0;  // whoever votes again stays with the caller
     if (self.active && pers_GetSwitch()) pers_SetSwitchOff(false);
     pers_NoticeScanList(self.requester, SCAN_STATE_GOES_ON);
     pers_PostFor(REQUESTER_UI, ScanGoesOn{});
