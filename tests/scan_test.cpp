@@ -1617,6 +1617,39 @@ TEST(Vote, HearsDmrAndGoesOnAfterwards) {
     sim_Fleet({{voter, change}, {sender}});
 }
 
+namespace {
+
+// The first radio votes over two DMR channels, each with one of the others.
+void voteOverDmr(const std::function<void()>& votes, const std::function<void()>& onDirect,
+                 const std::function<void()>& onRepeater) {
+    const SimSite repeater("repeater");
+    const auto voter = [&] {
+        startWith(LIST_VOTING);
+        votes();
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_VOTING, {SIM_DMR_REPEATER, SIM_DMR_DIRECT});
+    };
+    sim_Fleet({{voter, change},
+               simDmr_Radio(SIM_DMR_DIRECT, onDirect),
+               simDmr_Radio(SIM_DMR_REPEATER, onRepeater)});
+}
+
+}  // namespace
+
+// He may have driven out of the reach of whoever has called him.
+TEST(Vote, WhileACallRingsHearsOthersBehindTheNextRepeater) {
+    const auto hears = [] {
+        EXPECT_TRUE(simPanel_WaitFor("Call alert / Base", 4000));
+        EXPECT_TRUE(simDmr_HearsAt(14'000));
+    };
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        SimController().ask("d912001", 8000);
+    };
+    voteOverDmr(hears, calls, [] { simDmr_Talk(12'000, 15'000); });
+}
+
 TEST(Scan, IsToldAtTheSerialPort) {
     const auto scanner = [] {
         sim_StartRadio();
