@@ -1650,6 +1650,22 @@ TEST(Vote, WhileACallRingsHearsOthersBehindTheNextRepeater) {
     voteOverDmr(hears, calls, [] { simDmr_Talk(12'000, 15'000); });
 }
 
+TEST(Vote, TakesTheChosenGroupToTheNextRepeater) {
+    const auto chooses = [] {
+        sim_RunUntil(6000);
+        SimController().ask("d8102");
+        EXPECT_TRUE(simPanel_WaitFor("DMR repeater / Group 102", 14'000));
+        simDmr_Talk(20'000, 23'000);
+    };
+    const auto hears = [] {
+        simDmr_Talk(12'000, 14'000);
+        sim_RunUntil(22'000);
+        EXPECT_EQ(simPanel_Text(), "Unit 2001 / Group 102 / End");
+    };
+    voteOverDmr(
+        chooses, [] { simDmr_Talk(4000, 5000); }, hears);
+}
+
 TEST(Scan, IsToldAtTheSerialPort) {
     const auto scanner = [] {
         sim_StartRadio();

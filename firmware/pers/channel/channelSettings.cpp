@@ -204,6 +204,11 @@ void profSet_OnUserChannel(ChannelEntry channel) {
     setDestination(std::exchange(self.groupChannel, ENTRY_NONE), 0);
 }
 
+void profSet_OnVote(ChannelEntry channel) {
+    const bool moves = self.groupChannel != PARAM_NO_RECORD && channel != self.groupChannel;
+    if (moves && dbGet_IsDmrChannel(channel)) profSet_ChooseNumber(channel, keptGroup());
+}
+
 void profSet_AfterStart(ChannelEntry channel, bool goesOn) {
     const uint32_t group = std::exchange(keptGroup(), 0);
     const bool isListed = recordOfGroup(group) < paramDb_RecordCount(table_group);

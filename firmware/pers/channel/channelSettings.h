@@ -48,4 +48,5 @@ bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name);
 void profSet_OnValueMessage(const ChannelValue& choice);
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group);
 void profSet_OnUserChannel(ChannelEntry channel);
+void profSet_OnVote(ChannelEntry channel);  // the repeaters of its list send the same
 void profSet_AfterStart(ChannelEntry channel, bool goesOn);  // where the radio was before

@@ -10,6 +10,7 @@
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
+#include "pers/channel/channelSettings.h"
 #include "pers/channel/scanListRequests.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/persTask.h"
@@ -395,6 +396,7 @@ void takeMember(ChannelEntry entry) {
 
 void announceStop(const ScanStands& event) {
     chanSel_Select(event.channel, 1);
+    if (!scans(self.list)) profSet_OnVote(event.channel);
     applyChannel(event.channel);
     cpSvcLink_OnActivityChange(event.channel, false);
     pers_PostFor(REQUESTER_UI, ScanOnChannel{.entry = event.channel,

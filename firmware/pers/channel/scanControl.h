@@ -29,7 +29,7 @@ uint16_t persScan_ActiveList();
 bool persScan_IsStopped();               // on a channel where somebody is heard, or PTT has gone
 ChannelEntry persScan_CurrentChannel();  // that channel; 0xFFFF: none
 ChannelEntry persScan_TalkChannel();     // where PTT goes otherwise
-ChannelEntry persScan_AnswerChannel();   // and where now
+ChannelEntry persScan_AnswerChannel();   // and where now; also for the user interface
 ChannelEntry persScan_GivenMember();     // of a scan that is about to begin; 0xFFFF: none
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/channel/channelSettings.h"
+#include "pers/channel/scanControl.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/records/inbox.h"
 #include "storage/config/dbGet.h"
@@ -47,14 +48,19 @@ void showName(const char* name, uint32_t number) {
         uiText_Format(text, sizeof text, Wording(TEXT_CHANNEL_NUMBER), {unsigned{number}}));
 }
 
+// Whoever talks now means the channel's own group, unless he reads another one.
+bool showOtherGroup(ChannelEntry channel) {
+    CountedText<99> group;
+    const bool callsOther = profSet_ReadOtherGroup(channel, &group);
+    if (callsOther) widget_SetRowB(group.text);
+    return callsOther;
+}
+
 void showChannel() {
     uiState_SetHomeContent(CONTENT_CHANNEL);
     if (!uiState_HasChannel()) return;
     showName(uiState_Channel().name.text, uiState_Channel().position);
-    // Whoever talks now means the channel's own group, unless he reads another one.
-    CountedText<99> group;
-    const bool callsOther = profSet_ReadOtherGroup(uiState_Channel().entry, &group);
-    widget_SetRowB(callsOther ? group.text : uiState_NameOf(uiState_Zone()));
+    if (!showOtherGroup(uiState_Channel().entry)) widget_SetRowB(uiState_NameOf(uiState_Zone()));
 }
 
 void showScan() {
@@ -62,6 +68,7 @@ void showScan() {
     uiState_SetHomeContent(CONTENT_SCAN);
     const NameRecord& main = scan.stands ? scan.channel : scan.listName;
     showName(uiState_NameOf(main), main.number);
+    if (showOtherGroup(persScan_AnswerChannel())) return;
     if (scan.stands) return widget_SetRowB(uiState_NameOf(scan.listName));
     widget_SetRowBText(scan.voting ? TEXT_VOTING : TEXT_SCANNING);
 }
