@@ -24,6 +24,7 @@
 #include "sim/sim.h"
 #include "sim/simLine.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -197,6 +198,29 @@ TEST(Talk, HandsFreeInANoisyCabEndsWithItsTime) {
             EXPECT_FALSE(rfBlock_OnAir().keyed);
             panel_Do("speak off");
             sim_RunFor(1000);
+        }
+    }));
+}
+
+// Of another crew on his frequency he hears nothing. Where he hears somebody he knows.
+TEST(Talk, HandsFreeWordsThatALockOutKeepsOffTheAirAreToldOf) {
+    Personality pages = pages_Default();
+    pages.set(voiceKeying_atStart, 0, 0, 1);
+    pages.set(powerUp_channel, 0, 0, WITH_TONE);
+    pages.set(channel_busyLockout, WITH_TONE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        sim_RunFor(START_MS);
+        for (const bool isHeard : {false, true}) {
+            SCOPED_TRACE(isHeard);
+            panel_Do(isHeard ? "carrier 449.4 -70 tone 88.5" : "carrier 449.4 -70");
+            sim_RunFor(1000);
+            panel_Do("speak on");
+            sim_RunFor(500);
+            EXPECT_FALSE(rfBlock_OnAir().keyed);
+            EXPECT_EQ(simPanel_Text().starts_with("Channel busy"), !isHeard) << simPanel_Text();
+            panel_Do("speak off");
+            panel_Do("carrier off");
+            sim_RunFor(4000);
         }
     }));
 }

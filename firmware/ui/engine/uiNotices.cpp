@@ -155,6 +155,12 @@ void onTransmit(const TransmitNotice& notice) {
     if (notice.on == TRANSMIT_TIME_NEARLY_OVER) uiEvt_Post(EVENT_START, EVENT_TALK_TIME_ENDS);
 }
 
+// Speech holds no key. Whoever hears the others knows why he isn't on the air.
+bool isSpeechOverStrangers(const TransmitKeyState& key) {
+    return uiState_TalksHandsFree() && key.source == TALK_KEY_HEADSET &&
+           key.value == KEY_CHANNEL_BUSY && !uiState_IsSpeakerOpen();
+}
+
 void onTalkKey(const TransmitKeyState& key) {
     if (key.state != KEY_NOT_GRANTED) {
         self.hasTransmitted = false;
@@ -162,7 +168,8 @@ void onTalkKey(const TransmitKeyState& key) {
     }
     key_ForgetHolders(key.source);
     // A trunked system's answers are told by the home screen.
-    if (key.value == KEY_NO_OBJECTION || !key_IsTalkKeyDown() || uiState_IsTrunked()) return;
+    if (key.value == KEY_NO_OBJECTION || uiState_IsTrunked()) return;
+    if (!key_IsTalkKeyDown() && !isSpeechOverStrangers(key)) return;
     if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
     if (key.value == KEY_CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
     if (key.value == KEY_CHANNEL_NOT_CHECKED && uiState_SelectionMode())
