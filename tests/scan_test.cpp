@@ -1166,6 +1166,26 @@ TEST(Scan, DoesntLookElsewhereAsTheTonesOfACallBegin) {
     }
 }
 
+TEST(Scan, LetsItsUserAnswerThoughAStrangerTalksOnAPriorityChannel) {
+    const auto change = [](Personality& pages) {
+        givePriority(pages, LIST_WATCH);
+        for (const ParamField time : {scanList_priorityStandingMs, scanList_priorityBusyMs})
+            pages.set(time, LIST_WATCH, 0, 500);
+        pages.set(channel_busyLockout, SIMPLEX, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    onRadio(change, [] {
+        scene_Carrier(WITH_CTCSS);  // without its tone
+        start(LIST_WATCH);
+        for (uint32_t ms = 200; ms < 1200; ms += 4) {
+            scene_Carrier(SIMPLEX);
+            sim_RunFor(1000);
+            scene_Silence(SIMPLEX);
+            sim_RunFor(ms);
+            EXPECT_EQ(talk(), "Simplex") << ms << " ms behind somebody's last word";
+        }
+    });
+}
+
 TEST(Scan, HearsAgainWhenALookAtAPriorityChannelGetsNoAnswer) {
     onRadio([](Personality& pages) { givePriority(pages, LIST_WATCH); },
             [] {

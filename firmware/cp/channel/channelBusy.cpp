@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/channel/analogDigital.h"
+#include "cp/scan/freqSampler.h"
 #include "cp/signalling/selcall.h"
 #include "cp/signalling/toneBurst.h"
 #include "cp/speaker/audioArb.h"
@@ -185,7 +186,10 @@ void chanStat_DetectorEvent(DetectorSource source, bool on) {
     }
 }
 
-void onSquelch(bool open) { chanStat_DetectorEvent(FROM_RECEIVER, open); }
+// A scan that looks at another channel meanwhile hears that one, and starts the squelch again.
+void onSquelch(bool open) {
+    if (!cp_SamplerBusy()) chanStat_DetectorEvent(FROM_RECEIVER, open);
+}
 void postLevelDetector(int16_t, uint32_t, bool open) {  // in IO_HI
     osMsg_Call<chanStat_DetectorEvent>(TASK_ID_CP, FROM_RECEIVER, open);
 }
