@@ -1209,6 +1209,26 @@ TEST(Emergency, IsCalledByAKeyThatIsDownWhenTheSupplyComesBack) {
     sim_Fleet({{[=] { eachStart_Run(victim); }}});
 }
 
+TEST(Emergency, NoLowBatteryGivesASilentOneAway) {
+    const auto victim = [] {
+        constexpr uint32_t RESTARTS_MS = 25'000, END_MS = 35'000;
+        const bool goesOn = fleetUser_NowMs() > RESTARTS_MS;
+        if (!goesOn) {
+            sim_RunUntil(3000);
+            ask(EMERGENCY_START_SILENT);
+            panel_Do("supply 6500");
+        }
+        while (fleetUser_NowMs() < (goesOn ? END_MS : RESTARTS_MS)) {
+            sim_RunFor(50);
+            ASSERT_EQ(audioPage_Text(), "speaker closed\n") << fleetUser_NowMs();
+        }
+        if (!goesOn) panel_Do("cut");
+        ask(EMERGENCY_CANCEL);
+        EXPECT_TRUE(simPanel_WaitFor("Battery low")) << simPanel_Text();
+    };
+    sim_Fleet({{[=] { eachStart_Run(victim); }}});
+}
+
 TEST(Emergency, IsCalledOnceTheToolHasGoneThatTheRadioWasWith) {
     for (const char* button : {"key emergency", "line 33"}) {
         const std::string press = button;

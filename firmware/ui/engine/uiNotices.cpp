@@ -18,6 +18,7 @@
 #include "pers/interface/trunkMessages.h"
 #include "settings/scanning.h"
 #include "storage/config/dbGet.h"
+#include "ui/engine/mmi.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -205,6 +206,7 @@ void onRadioState(const RadioStateNotice& notice) {
 }
 
 void onBattery() {
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;  // until it is over
     const uint8_t former = std::exchange(self.batteryBars, uiState_BatteryBars());
     if (self.batteryBars != 0 || former == 0) return;
     uiEvt_Post(EVENT_START, EVENT_WARNING);
@@ -227,6 +229,7 @@ void onEmergency(const EmergencyNotice& notice) {
         case EMERGENCY_STEP_ENDS:
             uiEvt_PostLatched(EVENT_STOP, EVENT_EMERGENCY);
             if (self.hidesFullLog) tellFullLog();
+            onBattery();
             return msgEntry_OnEmergencyOver();
         case EMERGENCY_STEP_FAILS:
             return uiEvt_PopupWithEvent56(TEXT_EMERGENCY_FAILED);
@@ -339,6 +342,10 @@ void uiNotice_OnOperating(bool afterWelcome) {
     // How an update has ended is told at the start, where the welcome has covered it.
     if (afterWelcome && uiSvc_GetSystemNotice().outcome != OTAP_RUNS)
         popup_Show(SCREEN_UPDATE_RESULT);
+}
+
+void uiNotice_OnWelcomeRead() {
+    if (mmi_GetState() == MMI_OPERATING) onBattery();
 }
 
 void uiNotice_Announce(const TaskMessageBody& body) { osMsg_Dispatch<notices>(body); }

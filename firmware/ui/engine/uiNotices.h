@@ -5,6 +5,8 @@
 
 void uiNotice_OnScreensClosed();  // a tone ends with the popup that explains it
 void uiNotice_OnOperating(bool afterWelcome);
+// A battery that was low already is told of then, when an emergency that goes on is known.
+void uiNotice_OnWelcomeRead();
 void uiNotice_Announce(const TaskMessageBody& body);  // after the record has taken it
 void uiNotice_AskIfWell();  // again, if the radio still waits for an answer
 

@@ -13,6 +13,7 @@
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "ui/engine/uiEvents.h"
+#include "ui/engine/uiNotices.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/entry/digitScreens.h"
@@ -809,6 +810,7 @@ void popup_OnFocus(PwWindow* popup) {
 void popup_OnDestroy(PwWindow* popup) {
     if (is(popup, {SCREEN_WELCOME})) {
         widget_WelcomeDone();
+        uiNotice_OnWelcomeRead();
     } else if (is(popup, {SCREEN_POSITION})) {
         posPage_Stop();
         posPage_SetUpdates(false);

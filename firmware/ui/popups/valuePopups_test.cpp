@@ -33,6 +33,9 @@ TEST(ValuePopup, TheUserIsToldWhenTheBatteryIsLow) {
         EXPECT_TRUE(told);
         EXPECT_EQ(uiState_BatteryBars(), 0);
     });
+    panel_Do("supply 6500");  // it was so before the radio went on
+    user_WithRadio([] { EXPECT_TRUE(simPanel_WaitFor("Battery low")) << simPanel_Text(); });
+    panel_Do("supply 7500");
 }
 
 TEST(ValuePopup, TheUserIsToldToCheckTheAntenna) {
