@@ -49,6 +49,7 @@ constinit struct {
     uint32_t heat;  // 0 to 3
     uint32_t progressKind;
     uint8_t batteryBars = UI_BATTERY_UNKNOWN;
+    bool isSupplyLow;   // and the radio goes off, so it no longer transmits
     SpokenName spoken;  // where the radio is, also without a voice slot
     bool speaks;
     bool hidesFullLog;  // a silent emergency keeps it from the user
@@ -171,7 +172,7 @@ void onTalkKey(const TransmitKeyState& key) {
     // A trunked system's answers are told by the home screen.
     if (key.value == KEY_NO_OBJECTION || uiState_IsTrunked()) return;
     if (!key_IsTalkKeyDown() && !isSpeechOverStrangers(key)) return;
-    if (uiState_Emergency() == UI_EMERGENCY_SILENT) return;
+    if (uiState_Emergency() == UI_EMERGENCY_SILENT || self.isSupplyLow) return;
     if (key.value == KEY_CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
     if (key.value == KEY_CHANNEL_NOT_CHECKED && uiState_SelectionMode())
         return uiEvt_PopupWithEvent56(TEXT_NO_REPEATER);
@@ -197,7 +198,10 @@ void onPrivacyEvent(const PrivacyEvent& event) {
 // --- Supply and temperature
 
 void onRadioState(const RadioStateNotice& notice) {
-    if (notice.state == RADIO_SUPPLY_LOW) return uiEvt_PopupWithEvent56(TEXT_BATTERY_EMPTY);
+    if (notice.state == RADIO_SUPPLY_LOW) {
+        self.isSupplyLow = true;
+        return uiEvt_PopupWithEvent56(TEXT_BATTERY_EMPTY);
+    }
     if (notice.state == RADIO_TX_SENSE_ALARM) return uiEvt_PopupWithEvent56(TEXT_CHECK_ANTENNA);
     if (notice.state > RADIO_HEAT_NORMAL) return;
     const uint32_t heat = notice.state == RADIO_HEAT_NORMAL ? 0 : notice.state + 1;

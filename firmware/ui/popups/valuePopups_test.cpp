@@ -38,6 +38,15 @@ TEST(ValuePopup, TheUserIsToldWhenTheBatteryIsLow) {
     panel_Do("supply 7500");
 }
 
+TEST(ValuePopup, WhoseBatteryEndsAmidHisWordsReadsThatItIsEmpty) {
+    user_WithRadio([] {
+        panel_Do("key talk down");
+        sim_RunFor(1000);
+        EXPECT_EQ(user_Does("supply 5900"), "Battery empty / Clear");
+        panel_Do("supply 7500");
+    });
+}
+
 TEST(ValuePopup, TheUserIsToldToCheckTheAntenna) {
     user_WithRadio([] {
         adcChip_Set(ADC_INPUT_TRANSMIT_SENSE, 100);
