@@ -180,8 +180,7 @@ void onTalkKey(const TransmitKeyState& key) {
     const bool hasTransmitted = std::exchange(self.hasTransmitted, false);
     if (hasTransmitted && uiState_Emergency() != UI_EMERGENCY_NONE)
         return;  // which has the channel
-    const bool timedOut = hasTransmitted && uiState_TalkTimeWasUp();
-    uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
+    uiEvt_PopupWithEvent56(uiState_TalkTimeWasUp() ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
 }
 
 // --- Privacy

@@ -10,6 +10,7 @@
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "settings/powerUp.h"
+#include "settings/profiles.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/radioUser.h"
 #include "ui/engine/uiState.h"
@@ -484,12 +485,17 @@ TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
 }
 
 TEST(Home, ATransmissionThatLastsTooLongIsEndedInWords) {
-    user_WithRadio([] {
+    Personality pages = pages_Default();
+    pages.set(profile_lockoutSeconds, 1, 0, 10);
+    const auto test = [] {
         panel_Do("key talk down");
         EXPECT_TRUE(simPanel_WaitFor("Talk time is over", 400'000)) << simPanel_Text();
         user_Does("key talk up");
         EXPECT_EQ(user_Waits(5000), USER_HOME);
-    });
+        EXPECT_EQ(user_Does("key talk down"), "Talk time is over / Clear");
+        user_Does("key talk up");
+    };
+    user_WithRadio(test, pages);
 }
 
 TEST(Home, ALoneWorkerIsWarnedUntilHeHasAnswered) {
