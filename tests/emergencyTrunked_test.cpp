@@ -1655,6 +1655,33 @@ TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
     }
 }
 
+TEST(TrunkedEmergencies, NoAnswerToASilentOneSoundsBesideItsUserWhereTheyAreQuiet) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto victim = [](TrunkedRadio& radio) {
+            radio.listen(8000);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START_SILENT});
+            for (uint32_t ms = 0; ms < 20'000; ms += 50) {
+                radio.listen(50);
+                ASSERT_EQ(audioPage_Text(), "speaker closed\n") << ms;
+            }
+            EXPECT_TRUE(callMgr_IsEmergencyCall());
+        };
+        const auto colleague = [](TrunkedRadio& radio) {
+            radio.listen(21'000);  // until it is his turn to listen
+            buttons_Talk(true);
+            radio.listen(2000);
+            EXPECT_TRUE(sim_TransmitsWithin(500)) << simPanel_Text();
+            buttons_Talk(false);
+            radio.listen(5000);
+        };
+        sim_TrunkedFleet(at.system, {victim, colleague}, [&](Personality& pages) {
+            pages.set(trunkEmergency_quiet, at.system, 0, 1);
+        });
+    }
+}
+
 // Man-down may have called silently: then he doesn't mean to end that.
 TEST(TrunkedEmergencies, AreShownOnceTheirUserCallsForHelpHimself) {
     constexpr auto toggle = [] {

@@ -396,7 +396,9 @@ void callMgr_OnIndication(CallActivity transmitting) {
 void callMgr_OnCallSlotWord(CallActivity receiving) {
     emerg_SetKeepListening(receiving);
     callInd_PostCallState(receiving == CALL_ACTIVITY_ON);
-    if (receiving == CALL_ACTIVITY_OFF) pers_PostRequest1c2a(PowerIndication{});
+    // Its tone would give away who has called for help in silence.
+    if (receiving == CALL_ACTIVITY_OFF && emerg_Wanted() != EMERGENCY_START_SILENT)
+        pers_PostRequest1c2a(PowerIndication{});
 }
 
 void callMgr_OnSignalHold() {
