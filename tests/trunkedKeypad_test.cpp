@@ -1044,8 +1044,9 @@ TEST(TrunkedKeypad, TheTalkKeyDialsANumberAlsoBehindAGroupsCall) {
 // The left key hangs up there: what has been typed has gone out already.
 TEST(TrunkedKeypad, TheKeyThatEndsACallSaysSoAlsoUnderTheDigitsThatGoOutInIt) {
     atBothSites([](const Site& site) {
-        const auto caller = [](TrunkedRadio&) {
-            talk();
+        const auto caller = [&](TrunkedRadio& radio) {
+            radio.dial(site.system.system == SIM_DMR ? "2000" : "39");  // the dispatcher
+            user_Waits(2000);
             user_Presses("4 1");
             EXPECT_SHOWN("41 / End", 500);
         };
@@ -1055,17 +1056,22 @@ TEST(TrunkedKeypad, TheKeyThatEndsACallSaysSoAlsoUnderTheDigitsThatGoOutInIt) {
 }
 
 // He would take them for a number that the talk key calls, and talk to all of them.
-TEST(TrunkedKeypad, DigitsAreNoTonesWhereAnotherOneHasCalledTheGroup) {
+TEST(TrunkedKeypad, DigitsAreNoTonesInTheCallOfAGroup) {
     atBothSites([](const Site& site) {
-        const auto caller = [](TrunkedRadio&) {
-            talk();
-            user_Waits(8000);
-        };
-        const auto member = [](TrunkedRadio&) {
-            EXPECT_SHOWN("Workshop", 10'000);
-            user_Waits(5000);
+        const auto dials = [] {
             user_Presses("4 1");
             EXPECT_SHOWN("Workshop", 0);
+        };
+        const auto caller = [&](TrunkedRadio&) {
+            talk();
+            user_Waits(2000);
+            dials();
+            user_Waits(6000);
+        };
+        const auto member = [&](TrunkedRadio&) {
+            EXPECT_SHOWN("Workshop", 10'000);
+            user_Waits(5000);
+            dials();
         };
         site.meets({caller, member},
                    [&](Personality& pages) { pages.set(callDtmf_on, site.system.system, 0, 1); });

@@ -180,9 +180,8 @@ void onDigit(uint32_t keyValue) {
     const bool sendsTones =
         (uiState_DirectDial() && !uiState_UnitInCall()) || uiState_DirectDialOverride();
     // Whoever dials a colleague while his group's call still stands would then talk to all of them.
-    const UiCallRecord& call = uiState_Call();
-    const bool isOfOthers = call.incoming && (call.flags & CALL_FLAG_GROUP);
-    if (uiMode_Is4() && uiState_TalkPathOpen() && sendsTones && !isOfOthers) {
+    const bool isForGroup = uiState_Call().flags & CALL_FLAG_GROUP;
+    if (uiMode_Is4() && uiState_TalkPathOpen() && sendsTones && !isForGroup) {
         screen_SendEntryClass(uiState_CurrentParty(), DIAL_TONES, 0);
         screen_OpenNow(self.window, SCREEN_TONES_IN_CALL, keyValue);
         return;
