@@ -14,6 +14,7 @@
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 
 namespace {
 
@@ -314,6 +315,25 @@ TEST(DmrSpeech, PoliteRadioDoesNotTalkOverAnother) {
         simDmr_Radio(SIM_DMR_DIRECT, interrupt, changing(channel_busyLockout, SIM_DMR_DIRECT, 5)),
     });
     EXPECT_EQ(simDmr_Count(air, "radio 2"), 0u) << air;
+}
+
+// Some share a frequency with a fleet of analog radios.
+TEST(DmrSpeech, RadioThatLetsEverybodyFinishDoesNotTalkOverAnalogSpeech) {
+    const auto interrupt = [] {
+        panel_Do("carrier 446.5 -80");
+        sim_RunUntil(3200);
+        buttons_Talk(true);
+        EXPECT_FALSE(sim_TransmitsWithin(500));
+        buttons_Talk(false);
+        panel_Do("carrier off");
+        sim_RunFor(500);
+        buttons_Talk(true);
+        EXPECT_TRUE(sim_TransmitsWithin(500));
+        buttons_Talk(false);
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, interrupt,
+                      changing(channel_busyLockout, SIM_DMR_DIRECT, CHANNEL_BUSY_LOCKOUT_BUSY))});
 }
 
 // His radio is heard until the superframe is over. Whom he has answered goes before others.

@@ -101,9 +101,9 @@ void chanStat_SetBusyState(BusyState state) {
         case BUSY_BUSY:
             unmute = UNMUTE_CHANNEL_BUSY;
             if (self.config.pulse) audioChan_RequestTimedIfReady(PULSED_AUDIO_CHANNEL);
+            if (self.told != TOLD_BUSY) self.busySinceMs = osClock_Milliseconds();
             callHooks();
             if (self.told != TOLD_BUSY) {
-                self.busySinceMs = osClock_Milliseconds();
                 tellPers(TOLD_BUSY);
                 armHold(selcall_BusyValue());
             }

@@ -70,7 +70,10 @@ void cp_CtxPrepare(ContextRecord* record) {
     audioProf_SetConfig(channel.audio);
     selectThresholds(channel);
     rxUnmute_SetCallFlag(channel.unmuteCallFlag);
-    if (channel.contextKind == CONTEXT_DMR && channel.channelType == 1) channel.busy.sync = true;
+    // Otherwise a DMR channel takes no notice of analog speech.
+    constexpr uint32_t LETS_ALL_FINISH = 1;
+    channel.busy.sync =
+        channel.contextKind == CONTEXT_DMR && channel.tx.busyLockout == LETS_ALL_FINISH;
     chanStat_Start(channel.busy, channel.rxFrequency, channel.channelType);
     subSig_DecoderConfigureFromChannel(channel.subAudible);
     subSig_EncoderConfigureFromChannel(channel.subAudible);

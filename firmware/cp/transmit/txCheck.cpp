@@ -24,6 +24,7 @@ namespace {
 
 constexpr uint32_t DECODERS_LINGER_MS = 40;
 constexpr uint32_t LONGEST_CHECK_MS = 500;
+constexpr uint32_t LONGEST_SYNC_MS = 200;
 constexpr uint32_t LONGEST_PACKET_MS = 1000, LONGEST_LEAD_IN_MS = 600;
 constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts what it has sent
 constexpr uint32_t LONGEST_IDENTITY_MS = 2000;
@@ -264,8 +265,9 @@ VetoAnswer judgeDigital(const VetoQuestion& question) {
     switch (chanStat_BusyBySource()) {
         case BUSY_BUSY:
             return chanMode_DigitalOps()->mayTransmit();
-        case BUSY_FREE:
-            return chanStat_IsBusy() ? VETO_BUSY : VETO_NONE;
+        case BUSY_FREE:  // a carrier may prove to be one of DMR
+            if (!chanStat_IsBusy()) return VETO_NONE;
+            return chanStat_BusyForMs() < LONGEST_SYNC_MS ? VETO_LATER : VETO_BUSY;
         case BUSY_UNKNOWN:
             break;
     }
