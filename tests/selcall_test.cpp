@@ -738,6 +738,37 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
         quiet);
 }
 
+TEST(Selcall, RingsForAMinuteAlsoBehindAnotherOneWhileOthersTalk) {
+    constexpr uint32_t FIRST_MS = 4000, CALL_MS = 10'000, END_MS = CALL_MS + 65'000;
+    const auto radio = [](uint32_t callMs, const char* call, void (*then)()) {
+        return FleetRadio{[=] {
+                              SimController port;
+                              sim_StartRadio();
+                              sim_RunUntil(callMs);
+                              if (call != nullptr) port.ask(call);
+                              then();
+                          },
+                          [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SELECTIVE); }};
+    };
+    const auto isCalled = [] {
+        sim_RunUntil(CALL_MS + 5000);
+        EXPECT_EQ(simPanel_Text(), "Call from / 12346 / End  Answer");
+        sim_RunUntil(END_MS);
+        EXPECT_FALSE(simPanel_Text().starts_with("Call from")) << simPanel_Text();
+    };
+    const auto talk = [] {
+        while (fleetUser_NowMs() < END_MS) {
+            panel_Do("talk on");
+            sim_RunFor(5000);
+            panel_Do("talk off");
+            sim_RunFor(10'000);
+        }
+    };
+    sim_Fleet({radio(FIRST_MS, "d012347-12345", isCalled),
+               radio(CALL_MS, "d012345-12346", [] { sim_RunUntil(END_MS); }),
+               radio(CALL_MS + 5000, nullptr, talk)});
+}
+
 TEST(Selcall, ThatRingsAsItsRadioIsSwitchedOffIsInTheCallLog) {
     constexpr uint32_t CALL_MS = 4000, OFF_MS = 8000;
     const auto called = [] {

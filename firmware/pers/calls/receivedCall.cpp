@@ -204,7 +204,7 @@ uint32_t callerStillWaitsMs() {
 void onRungOut(TimeoutHolder*) {
     if (self.state != RX_CALL_PRESENTED) return;
     if (const uint32_t ms = callerStillWaitsMs()) return baseLib_TimeoutArm(&self.ringing, ms);
-    if (callFlag_IsActive() && !self.noAutoClose) {
+    if (opensByItself() && callFlag_IsActive() && !self.noAutoClose) {
         return baseLib_TimeoutArm(&self.ringing, self.ringMs);
     }
     rxCall_RequestEnd(RX_END_MISSED);
