@@ -902,6 +902,29 @@ TEST(Selcall, IsNotReturnedOnADmrChannel) {
     });
 }
 
+TEST(Selcall, ThatIsMissedNamesItsCallerAsItsRingHasDone) {
+    constexpr uint16_t NAMES = 1, WORKSHOP = 200;  // a list, and a record of listItem
+    const auto knowsCaller = [](Personality& pages) {
+        pages.set(profile_nameList, CALLS_PROFILE, 0, NAMES);
+        pages.set(selectiveCaller_list, 0, 0, NAMES);
+        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 5}) {
+            pages.set(selectiveCaller_address, 0, place++, digit);
+        }
+        pages.set(listItem_name, WORKSHOP, "Workshop");
+        pages.set(selectiveCaller_name, 0, 0, WORKSHOP);
+    };
+    const auto shows = [](const char* text) { return [=] { EXPECT_EQ(simPanel_Text(), text); }; };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+            {{{}, {shows("Call from / Workshop / End  Answer")}}, 0, {}},
+            {{{}, {"panel key left"}}, 1000, {"", "p3A"}},
+            {{{}, {shows("Missed call / Workshop / Clear  Call log")}}, 0, {}},
+        },
+        knowsCaller);
+}
+
 TEST(Selcall, ThatOpensByItselfIsMissedWhereNobodyHasTalked) {
     const auto opens = [](Personality& pages) {
         pages.set(profile_opensAtOnce, CALLS_PROFILE, 0, 1);

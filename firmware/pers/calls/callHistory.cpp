@@ -12,16 +12,16 @@ namespace {
 constinit struct { std::optional<ReceivedCallRecord> candidate; } self{};
 
 InboxItem itemOf(const ReceivedCallRecord& call, bool announced) {
-    InboxItem item{
-        .stores = true,
-        .tag = announced,
-        .flags = call.isEmergency() ? CALL_LOG_URGENT : 0,
-        .sender = {.number = call.caller.number, .shortName = callPres_AddressText(call)},
-        .channelEntry = call.channel,
-        .zone = call.zone,
-        .value = call.contactList};
+    InboxItem item{.stores = true,
+                   .tag = announced,
+                   .flags = call.isEmergency() ? CALL_LOG_URGENT : 0,
+                   .sender = {.name = callPres_NameOfCaller(call),
+                              .number = call.caller.number,
+                              .shortName = callPres_AddressText(call)},
+                   .channelEntry = call.channel,
+                   .zone = call.zone,
+                   .value = call.contactList};
     NameRecord& sender = item.sender;
-    if (sender.number != 0) sender.name = callPres_NameOfUnit(sender.number, call.profile);
     if (sender.name.length == 0) sender.name.set(sender.shortName.text);
     return item;
 }

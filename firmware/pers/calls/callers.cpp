@@ -411,6 +411,13 @@ CountedText<99> callPres_NameOfUnit(uint32_t unit, uint16_t profile) {
     return name;
 }
 
+CountedText<99> callPres_NameOfCaller(const ReceivedCallRecord& call) {
+    if (call.caller.number != 0) return callPres_NameOfUnit(call.caller.number, call.profile);
+    CountedText<99> name{};
+    callPres_NameByAddress(callerNames, call.profile, call.caller, name);
+    return name;
+}
+
 CountedText<35> callPres_AddressText(const ReceivedCallRecord& call) {
     CountedText<35> text{};
     if (call.phase == SIGNALLING_SELCALL) {

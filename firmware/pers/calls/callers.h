@@ -24,6 +24,7 @@ void callPres_PostOver(bool releasesLock);
 
 CountedText<99> callPres_SlotAlias(uint16_t profile, uint8_t level);
 CountedText<99> callPres_NameOfUnit(uint32_t unit, uint16_t profile);
+CountedText<99> callPres_NameOfCaller(const ReceivedCallRecord& call);
 CountedText<35> callPres_AddressText(const ReceivedCallRecord& call);  // the caller's
 uint32_t callPres_NumberOf(const CallAddress& address);                // 0: it is no number
 
