@@ -664,11 +664,15 @@ TEST(Emergency, ASilentOneStaysSoWhereNoRepeaterTakesItsCall) {
     });
 }
 
-TEST(Emergency, SaysThatNoRepeaterTakesItsCall) {
+TEST(Emergency, SaysThatNoRepeaterTakesItsCallAndThatItGoesOn) {
     onRadio(with(Set{powerUp_channel, SIM_DMR_REPEATER}), [] {
         sim_RunFor(3000);
         ask(EMERGENCY_TOGGLE);
-        EXPECT_TRUE(simPanel_WaitFor("Call failed"));
+        EXPECT_TRUE(simPanel_WaitFor("Emergency / Not delivered"));
+        for (int i = 0; i < 50; i++) {
+            sim_RunFor(200);
+            ASSERT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
+        }
     });
 }
 

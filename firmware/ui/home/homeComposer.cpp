@@ -36,6 +36,7 @@ constinit struct {
     // The present call is that of an emergency, which it outlasts by a moment. No key has a meaning
     // for it.
     bool callsForHelp;
+    bool isUnheard;  // his latest call for help has failed, and is repeated
     ChannelEntry channel = ENTRY_NONE;
 } self{};
 
@@ -85,7 +86,8 @@ void showEmergency() {
     uiState_SetHomeContent(CONTENT_EMERGENCY);
     home_Record().emphasis = true;
     widget_SetSingleTextRow(TEXT_EMERGENCY_MODE);
-    widget_SetRowBText(uiState_IsTransmitting() ? TEXT_EMERGENCY_SENDING : TEXT_EMERGENCY_HINT);
+    const UiText hint = self.isUnheard ? TEXT_NOT_DELIVERED : TEXT_EMERGENCY_HINT;
+    widget_SetRowBText(uiState_IsTransmitting() ? TEXT_EMERGENCY_SENDING : hint);
     widget_SetLabelA(LABEL_NONE);
     widget_SetLabelB(LABEL_NONE);
     uiState_SetScroll(false, false);
@@ -257,6 +259,7 @@ void onJob(const JobNotice& job) {
     const bool isOver = result.jobClass == JOB_CLEARED || result.jobClass == JOB_FAILED;
     const bool isReceived = self.hasRecord && uiState_Call().incoming;
     self.callsForHelp = uiState_StartupFlag() && !isReceived;
+    self.isUnheard = result.jobClass == JOB_FAILED && uiState_Emergency() != UI_EMERGENCY_NONE;
     if (uiMode_Is0() && former != UI_MODE_IDLE)
         homeAlt_EndCallPopup();  // PTT no longer answers him
     if (uiState_HoldIs5()) {
@@ -280,7 +283,8 @@ void onJob(const JobNotice& job) {
         // Whoever has answered its ringing would miss a second of what is said.
         const bool isNews = uiState_Call().incoming && !self.hasRung;
         if (isNews && uiState_CallIsGroupKind()) beepForEmergency();
-    } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling()) {
+    } else if (result.jobClass == JOB_FAILED && former != UI_MODE_IDLE && !uiCall_IsSignalling() &&
+               !self.isUnheard) {
         uiEvt_PopupWithEvent56(TEXT_CALL_FAILED);
     }
     if (uiMode_Is0()) self.hasRecord = false;
