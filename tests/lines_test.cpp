@@ -341,20 +341,23 @@ TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
 }
 
 TEST(Lines, TheHornSoundsInTheVehicleThatIsCalled) {
-    const auto radio = [](const char* command, bool isCalled) {
-        return FleetRadio{[=] {
-            SimController port;
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            port.ask("g5");  // with selective calls
-            user_Chooses("Settings/External alert/On");
-            sim_RunUntil(15'000);
-            if (command != nullptr) port.ask(command);
-            const std::string horn = watch(HORN, 5000);
-            EXPECT_EQ(horn.find("##..##..##") != horn.npos, isCalled) << horn;
-        }};
-    };
-    sim_Fleet({radio("d012346-12345", false), radio(nullptr, true), radio(nullptr, false)});
+    for (const auto& [command, callsAll] : {std::pair{"d012346-12345", false}, {"f20", true}}) {
+        SCOPED_TRACE(command);
+        const auto radio = [command](bool calls, bool isCalled) {
+            return FleetRadio{[=] {
+                SimController port;
+                sim_StartRadio();
+                sim_RunUntil(2000);
+                port.ask("g5");  // with selective calls
+                user_Chooses("Settings/External alert/On");
+                sim_RunUntil(15'000);
+                if (calls) port.ask(command);
+                const std::string horn = watch(HORN, 8000);
+                EXPECT_EQ(horn.find("##..##..##") != horn.npos, isCalled) << horn;
+            }};
+        };
+        sim_Fleet({radio(true, false), radio(false, true), radio(false, callsAll)});
+    }
 }
 
 TEST(Lines, AnOutputTogglesOnceWithEachTransmission) {

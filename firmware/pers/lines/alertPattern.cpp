@@ -55,6 +55,7 @@ constinit struct {
     Pattern patterns[2];
     bool isQuietWhenPresent;
     bool isActive;
+    bool isForHelp;
     bool isCallTakenUp;  // with the next one, the user has come back
     bool hasSeenUser;
 } self{};
@@ -189,6 +190,7 @@ void start(uint32_t kind, uint32_t value, uint16_t profile) {
     constexpr uint32_t AT_ONCE = 2;  // the earlier of the two; the other keeps its distance
     if (radioSvc_IsStunnedOrKilled()) return;  // its user couldn't end it
     self.isCallTakenUp = self.hasSeenUser = false;
+    self.isForHelp = settingsFieldOf(kind) == profile_callSettingsOfEmergency;
     const uint32_t earlierMs = std::min(self.patterns[HORN].delayMs, self.patterns[LIGHTS].delayMs);
     const uint32_t savedMs = isByStatus(kind) && value == AT_ONCE ? earlierMs - LEAST_DELAY_MS : 0;
     for (const Which which : {HORN, LIGHTS}) {
@@ -244,8 +246,10 @@ void onJob(const JobNotice& notice) {
         case JOB_CONNECTED:
             return onCallTakenUp();
         case JOB_CLEARED:
-            if (code == JOB_CALL_TAKEN) break;
-            if (code == JOB_CALL_OVER || code == JOB_CANCELLED) onCallTakenUp();
+            // A call for help is mostly taken without its user, who may be outside.
+            if (code == JOB_CALL_TAKEN && !self.isForHelp) break;
+            if (code == JOB_CALL_OVER || code == JOB_CANCELLED || code == JOB_CALL_TAKEN)
+                onCallTakenUp();
             return;
         case JOB_ANSWERED:
             if (code == CODE_STILL_RINGS) return;
