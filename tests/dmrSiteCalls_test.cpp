@@ -936,6 +936,19 @@ TEST(DmrSiteCalls, AGroupHearsItsTalkerWithoutAGapWhenTheCallerHangsUp) {
     simDmr_Calls(site, {caller, talker, listener});
 }
 
+TEST(DmrSiteCalls, TheCallerEndsHisGroupsCallRightAsAColleagueHasSpoken) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        hangUp(radio, 4);
+    };
+    const auto talker = [](TrunkedRadio&) {
+        simDmr_Speak(2, 4);
+        EXPECT_EQ(simDmr_WhereAt(5.5), ON_CONTROL);
+    };
+    simDmr_Calls(site, {caller, talker});
+}
+
 TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
     SimSite site("dmr");
     const auto first = [](TrunkedRadio& radio) {

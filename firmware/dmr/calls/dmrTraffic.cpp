@@ -143,6 +143,11 @@ void endCall() {
         dmrTch_Event(TCH_ON_INTERRUPT);
     } else if (isIn(TCH_INTERRUPT_LEAVE, TCH_REJOIN)) {
         self.call.end.plan = std::max(self.call.end.plan, PLAN_END);
+    } else if (self.machine.state == TCH_RECEIVE && self.grant.isGroupCall && endsCallForAll()) {
+        // The talker may just have let go of PTT: then the site still hears the disconnect.
+        self.call.end.plan = PLAN_END;
+        dmrTch_StopReceiving();
+        baseLib_TimeoutArm(&self.disconnected, TALKER_HEARD_MS);
     } else {
         dmrTch_Event(TCH_ON_END_CALL);
     }
@@ -532,6 +537,9 @@ void enterRejoin() {
 
 void onNobodyHeard(TimeoutHolder*) {
     if (self.machine.state == TCH_DISCONNECTED) dmrTch_Event(TCH_ON_DONE);
+    if (self.machine.state == TCH_RECEIVE && self.call.end.plan == PLAN_END) {
+        dmrTch_Event(TCH_ON_END_CALL);
+    }
 }
 
 // A disconnect is lost where the other one begins to talk at the same moment. He would be alone in
