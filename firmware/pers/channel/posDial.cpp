@@ -108,11 +108,6 @@ void posDial_DialByAddress(Requester requester, uint16_t zone, bool usesMemory) 
 
 }  // namespace
 
-bool posDial_Exists(uint32_t zone, uint32_t number) {
-    const Place place = find(zone, number);
-    return place.entry != PARAM_NO_RECORD || place.list != PARAM_NO_RECORD;
-}
-
 bool posDial_Dial(uint32_t zone, uint32_t number, Requester requester) {
     const Place place = find(zone, number);
     if (place.entry != PARAM_NO_RECORD) {

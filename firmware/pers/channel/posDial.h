@@ -4,7 +4,6 @@
 #include "pers/interface/channelMessages.h"
 #include "storage/config/channelNumbers.h"
 
-bool posDial_Exists(uint32_t zone, uint32_t number);
 bool posDial_Dial(uint32_t zone, uint32_t number, Requester requester);  // false: there is none
 
 // What the user has typed, or chosen with the channel selector; a refusal is answered.

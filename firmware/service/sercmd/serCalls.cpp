@@ -247,9 +247,9 @@ SerResult serCmd_CmdGoChannel(SerCmdLink& link, std::string_view payload) {
     }
     const auto zone = serPayload_Decimal(payload, 0, ZONE_DIGITS);
     const auto number = serPayload_Decimal(payload, ZONE_DIGITS);
-    if (!zone || !number || !posDial_Exists(*zone, *number)) return SER_BAD_VALUE;
-    pers_PostFor(REQUESTER_SERIAL, ChannelDial{.zone = *zone, .channel = *number});
-    return SER_DONE;
+    if (!zone || !number) return SER_BAD_VALUE;
+    // What the next line asks for is meant for that channel, and must not overtake this.
+    return posDial_Dial(*zone, *number, CHANNEL_REQUESTER) ? SER_DONE : SER_BAD_VALUE;
 }
 
 SerResult serCmd_CmdClear(SerCmdLink& link, std::string_view payload) {
