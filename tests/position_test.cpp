@@ -15,6 +15,7 @@
 #include "gps/reports/reportTriggers.h"
 #include "pers/calls/callFlag.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
@@ -1374,6 +1375,36 @@ TEST(Position, AScanGoesOnBehindAReport) {
             EXPECT_EQ(scene_Heard(), "Repeater");
         };
         sim_Fleet({tracking(scans, reports)});
+    }
+}
+
+// Not even for a moment longer than it takes. Whoever needs help says more behind it.
+TEST(Position, AScanLeavesAColleaguesReportOnDmrAtOnceButNotACallForHelp) {
+    for (const bool needsHelp : {false, true}) {
+        SCOPED_TRACE(needsHelp);
+        const auto change = [=](Personality& pages) {
+            reportEmergencies(pages);
+            startOnDmr(pages);
+            pages.set(reportTriggers_everySeconds, 0, 0, needsHelp ? 0 : 10);
+            scene_SetMembers(pages, LIST_SCAN, {SIM_DMR_DIRECT, SIMPLEX});
+        };
+        const auto reports = [=](ScriptedRadio&) {
+            sim_RunUntil(10'000);
+            if (needsHelp) pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            sim_RunUntil(25'000);
+        };
+        const auto scans = [=](ScriptedRadio&) {
+            scene_StartScan(LIST_SCAN);
+            while (!persScan_IsStopped() && osClock_Milliseconds() < 25'000) sim_RunFor(10);
+            EXPECT_LT(osClock_Milliseconds(), 25'000u);
+            sim_RunFor(1000);
+            EXPECT_EQ(persScan_IsStopped(), needsHelp);
+        };
+        const auto without = [=](Personality& pages) {
+            change(pages);
+            pages.set(reportTriggers_everySeconds, 0, 0, 0);
+        };
+        sim_Fleet({tracking(reports, change), tracking(scans, without)});
     }
 }
 

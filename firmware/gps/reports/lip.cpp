@@ -184,6 +184,12 @@ void lip_EncodeReport(const PositionFix& fix, uint8_t reason, uint8_t (&report)[
     writeReport(fix.position, lip_EncodeTimeElapsed(fix), lip_PositionError(fix), reason, report);
 }
 
+bool lip_IsForHelp(LipBytes report) {
+    ShortReport read{};
+    baseLib_BitRecordRead(reportBits, report, &read);
+    return read.reason == lip_ResultCode(LIP_TRIGGER_EMERGENCY);
+}
+
 size_t lip_Extend(LipPdu pdu, size_t byte) {
     baseLib_BitFieldWrite({static_cast<uint16_t>(byte * 8 + 7), 2}, 3, pdu);
     return byte + 1;

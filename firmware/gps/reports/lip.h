@@ -33,6 +33,7 @@ uint8_t lip_ResultCode(uint32_t triggers);  // a report's reason for sending
 constexpr unsigned LIP_REPORT_SIZE = 10;
 // Writes into zeroed bytes.
 void lip_EncodeReport(const PositionFix& fix, uint8_t reason, uint8_t (&report)[LIP_REPORT_SIZE]);
+bool lip_IsForHelp(std::span<const uint8_t> report);  // a call follows
 
 // --- Long PDUs: their first bytes, into a zeroed buffer of up to four
 

@@ -7,11 +7,13 @@
 #include <string_view>
 #include <utility>
 
+#include "cp/scan/convScan.h"
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
 #include "cp/transmit/txRequest.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "gps/receiver/gpsFix.h"
+#include "gps/reports/lip.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/reportTriggers.h"
 #include "pers/calls/callFlag.h"
@@ -248,7 +250,8 @@ void sendForController(uint32_t number, bool group, const uint8_t* bytes, size_t
 void tellController(const DmrRawData& data) {
     sysman_SerialReports().postProviderReport(data.octets, data.length, data.source);
 }
-void tellControllerOfPlace(std::span<const uint8_t> report, uint32_t unit) {
+void onReport(std::span<const uint8_t> report, uint32_t unit) {
+    if (!lip_IsForHelp(report)) osMsg_Call<convScan_OnReport>(TASK_ID_CP);  // nobody answers it
     auto* copy = static_cast<uint8_t*>(osHeap_Alloc(report.size()));
     std::ranges::copy(report, copy);
     sysman_SerialReports().postProviderReport(copy, report.size(), unit);
@@ -330,7 +333,7 @@ void locBearer_OnProfile(uint16_t profile) {
     locProto_Start(key, locBearer_PostSend, true);
     dmrRx_SetDataListener(locProto_OnPdu);
     dmrConv_SetRawDataReceiver(tellController);
-    locProto_SetReportHandler(tellControllerOfPlace);
+    locProto_SetReportHandler(onReport);
     radioSvc_BroadcastEvent(RADIO_EVENT_IN_SERVICE);
     sysman_SerialReports().postDataProvider(provider);
 }
