@@ -28,6 +28,7 @@
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 
@@ -223,6 +224,37 @@ TEST(Talk, HandsFreeWordsThatALockOutKeepsOffTheAirAreToldOf) {
             sim_RunFor(4000);
         }
     }));
+}
+
+// It would take the first words of each phrase off the air.
+TEST(Talk, OnlyWhoeverHoldsAKeyWaitsForTheGoAhead) {
+    const auto isToldWithin = [](uint32_t ms) {
+        bool isTold = false;
+        for (uint32_t passed = 0; passed < ms; passed += 10) {
+            sim_RunFor(0);
+            isTold |= audioPage_Text().ends_with("an alert\n");
+        }
+        return isTold;
+    };
+    for (const uint16_t channel : {uint16_t{PLAIN}, uint16_t{SIM_DMR_DIRECT}}) {
+        SCOPED_TRACE(channel);
+        Personality pages = pages_Default();
+        pages.set(voiceKeying_atStart, 0, 0, 1);
+        pages.set(powerUp_channel, 0, 0, channel);
+        pages.set(profile_talkPermitTone, 1, 0, 1);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            sim_RunFor(START_MS);
+            panel_Do("speak on");
+            EXPECT_FALSE(isToldWithin(1000));
+            EXPECT_TRUE(sim_TransmitsWithin(500));
+            panel_Do("speak off");
+            sim_RunFor(2000);
+            panel_Do("talk on");
+            EXPECT_TRUE(isToldWithin(1000));
+            panel_Do("talk off");
+            sim_RunFor(1000);
+        }));
+    }
 }
 
 TEST(Talk, HandsFreeInANoisyCabAPressedKeyEndsAsItIsReleased) {

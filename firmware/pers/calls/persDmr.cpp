@@ -3,7 +3,6 @@
 #include <cstring>
 #include <utility>
 
-#include "cp/audio/alertTones.h"
 #include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/callFlag.h"
@@ -121,7 +120,6 @@ void dmrCall_OnOthersTalk(bool talk) {
 }
 
 void dmrCall_OnOverEnded() { pers_PostRequest1c2a(PowerIndication{}); }
-void playTalkPermit() { alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0); }
 
 void persRx_OnRecord(DmrShortText text) {
     const ChannelEntry channel = radioSvc_EntryOf(text.channel);
@@ -146,7 +144,7 @@ constexpr DmrClientOps clientOps{
     .othersTalk = [](bool talk) { toPers<dmrCall_OnOthersTalk>(talk); },
     .overEnded = toPers<dmrCall_OnOverEnded>,
     .speechLost = toPers<emergencyTurn_OnSpeechLost>,
-    .talkPermit = toPers<playTalkPermit>,
+    .talkPermit = toPers<linkSlot_PlayGoAhead>,
 };
 
 // --- The service

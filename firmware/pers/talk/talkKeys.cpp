@@ -72,9 +72,11 @@ struct Key {
 };
 constexpr Key noKeys[] = {{TALK_KEY_MICROPHONE}, {TALK_KEY_ACCESSORY}, {TALK_KEY_HEADSET}};
 
+enum KeySwitch : uint8_t { HELD_BY_HAND = 1, HELD_BY_VOICE = 2 };
+
 constinit struct {
     Key keys[TALK_KEYS];
-    uint8_t switches[TALK_KEYS];  // that hold each key down, a bit for each
+    uint8_t switches[TALK_KEYS];  // KeySwitch, added up
 
     uint8_t blocked;  // KeyClass, added up
     uint8_t modes;    // KeyMode, added up
@@ -442,7 +444,7 @@ void onKey(const TransmitKey& request) {
         return;
     }
     // One key may have been pressed twice, by the headset's button and by its user's voice.
-    const auto bit = static_cast<uint8_t>(request.secondSwitch != 0 ? 2 : 1);
+    const uint8_t bit = request.secondSwitch != 0 ? HELD_BY_VOICE : HELD_BY_HAND;
     uint8_t& switches = self.switches[request.source];
     switches = pressed ? switches | bit : switches & ~bit;
     if (!pressed && switches != 0) return;
@@ -635,6 +637,12 @@ void linkSlot_PlayTalkPermit() {
     uint16_t profile;
     if (pers_GetSelectedItem(&profile) && !dbGet_IsDmrProfile(profile) &&
         paramDb_ReadField(profile_talkPermitTone, profile) != 0) {
-        alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0);
+        linkSlot_PlayGoAhead();
     }
+}
+
+// It takes the microphone off the air, and hands-free speech doesn't wait for it.
+void linkSlot_PlayGoAhead() {
+    if (self.switches[TALK_KEY_HEADSET] != HELD_BY_VOICE)
+        alertQ_Play(ALERT_TONE_GO_AHEAD, nullptr, 0);
 }

@@ -46,3 +46,4 @@ TalkAudio pers_StoredTalkAudio(uint16_t transmitKey);  // the same as the settin
 void linkSlot_EndOpenSlots(KeyEnd reason);
 void linkSlot_ApplyChannelRestrictions(uint16_t profile);
 void linkSlot_PlayTalkPermit();  // now: the radio transmits
+void linkSlot_PlayGoAhead();     // unless hands-free speech keys it
