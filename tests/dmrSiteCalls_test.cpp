@@ -734,6 +734,27 @@ TEST(DmrSiteCalls, OnlyARadioThatAllowsItIsListenedTo) {
         simDmr_Printed(site, {"2003 to 2001, not supported", "2001 to 2002, call, ambient"}));
 }
 
+// Behind any other call to a unit PTT calls that again, and its radio rings.
+TEST(DmrSiteCalls, WhoeverHasListenedToSomebodyTalksToHisGroup) {
+    SimSite site("dmr");
+    const auto listener = [](TrunkedRadio& radio) {
+        simDmr_At(1.5);
+        radio.dial("*13*2002");
+        simDmr_At(4);
+        radio.send("86");
+        simDmr_At(6);
+        panel_Do("talk on");
+        simDmr_At(8);
+        panel_Do("talk off");
+        simDmr_At(9);
+        radio.send("86");
+        simDmr_At(10);
+    };
+    const auto listenedTo = [](TrunkedRadio&) { simDmr_At(10); };
+    sim_Fleet({simDmr_Caller(listener, mayListen), simDmr_Caller(listenedTo, mayListen)});
+    EXPECT_TRUE(simDmr_Printed(site, {"2001 to 2002, call, ambient", "2001 to 101, group call"}));
+}
+
 TEST(DmrSiteCalls, ADisabledRadioTalksNoLongerThanSomebodyListensToIt) {
     for (const double pressedAt : {0.5, 4.0}) {
         SCOPED_TRACE(pressedAt);

@@ -289,6 +289,7 @@ void storeCaller(const UiCallRecord& call) {
 
 bool canBeRepeated(const UiCallRecord& call, PartyTextKind kind) {
     if (call.lineType == TRUNK_PARTY_NONE) return false;
+    if (call.flags & TRUNK_CALL_GUARDED) return false;  // PTT would ring there
     if (kind == PARTY_ALIAS) return true;
     if (call.entryKind == TRUNK_CATEGORY_DIVERSION ||
         call.entryKind == TRUNK_CATEGORY_DIVERSION_QUERY || call.entryKind == TRUNK_CATEGORY_POLL)
