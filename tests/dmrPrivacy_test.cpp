@@ -308,6 +308,20 @@ TEST(DmrPrivacy, WithoutItsKeyTheRadioSaysNothing) {
     EXPECT_EQ(air, "");
 }
 
+TEST(DmrPrivacy, WhoeverTalksWithoutAKeyReadsWhyNobodyHearsHim) {
+    const auto talks = [] {
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunFor(500);
+        EXPECT_EQ(simPanel_Text(), "No key for this / call / Clear");
+        buttons_Talk(false);
+    };
+    const auto withoutKey = [](Personality& pages) {
+        pages.set(privacy_on, SIM_DMR_SETTINGS, 0, 1);
+    };
+    EXPECT_EQ(sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, withoutKey)}), "");
+}
+
 // The key stands in the radio's store, which the thief has.
 TEST(DmrPrivacy, AKilledRadioLosesItsMarkedKeyForGood) {
     const std::optional<ParamField> marks[] = {

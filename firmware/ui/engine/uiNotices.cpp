@@ -180,6 +180,7 @@ void onTalkKey(const TransmitKeyState& key) {
     const bool hasTransmitted = std::exchange(self.hasTransmitted, false);
     if (hasTransmitted && uiState_Emergency() != UI_EMERGENCY_NONE)
         return;  // which has the channel
+    if (uiState_LacksPrivacyKey()) return uiEvt_PopupWithEvent56(TEXT_CANNOT_DECRYPT);
     uiEvt_PopupWithEvent56(uiState_TalkTimeWasUp() ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
 }
 

@@ -421,6 +421,15 @@ StoredMessage readMessage() {
     return message;
 }
 
+bool isPrivacyOn() {
+    const PrivacyIndication& privacy = self.channel.privacy;
+    ChannelEntry said, present;
+    const bool ofChannel = uiState_SelectionMode() && dbGet_IsChannel(privacy.channel, &said) &&
+                           dbGet_IsChannel(self.channel.record, &present) &&
+                           dbGet_ChannelOfEntry(said) == dbGet_ChannelOfEntry(present);
+    return privacy.on && (self.radio.trunked || ofChannel);
+}
+
 }  // namespace
 
 void uiState_Take(const TaskMessageBody& body) {
@@ -580,14 +589,8 @@ bool uiState_List16Allowed() {
 bool uiState_List30Allowed() { return uiState_SelectionMode(); }
 bool uiState_OffersDialService(uint32_t service) { return self.radio.dialServices >> service & 1; }
 bool uiState_HasPrivacy() { return self.radio.hasPrivacy; }
-bool uiState_IsEncrypted() {
-    const PrivacyIndication& privacy = self.channel.privacy;
-    ChannelEntry said, present;
-    const bool ofChannel = uiState_SelectionMode() && dbGet_IsChannel(privacy.channel, &said) &&
-                           dbGet_IsChannel(self.channel.record, &present) &&
-                           dbGet_ChannelOfEntry(said) == dbGet_ChannelOfEntry(present);
-    return privacy.on && !privacy.keyMissing && (self.radio.trunked || ofChannel);
-}
+bool uiState_IsEncrypted() { return isPrivacyOn() && !self.channel.privacy.keyMissing; }
+bool uiState_LacksPrivacyKey() { return isPrivacyOn() && self.channel.privacy.keyMissing; }
 bool uiState_List32Allowed() {
     return uiState_SelectionMode() && uiState_UnitPermits(CHANNEL_HAS_STATUS);
 }

@@ -116,6 +116,7 @@ bool uiState_SelectionMode();                      // DMR
 bool uiState_OffersDialService(uint32_t service);  // DialServiceKind
 bool uiState_HasPrivacy();
 bool uiState_IsEncrypted();  // speech on it; the user's switch alone doesn't say so
+bool uiState_LacksPrivacyKey();
 
 bool uiState_UnitPermits(uint32_t features);  // ChannelFeature, added up: one of them
 bool uiState_UnitStatusBit(uint32_t features);
