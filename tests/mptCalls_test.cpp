@@ -981,6 +981,42 @@ TEST(MptCalls, WhoeverTalksOutOfReachLooksForAnotherSiteAndComesBackToHisGroup) 
     sim_MptFleet(site, {talks, member});
 }
 
+// He hears how a colleague ends, and then nothing more.
+TEST(MptCalls, WhoeverListensOutOfReachComesBackToHisGroup) {
+    const SimSite site("mpt");
+    const auto talks = [](TrunkedRadio& radio) {
+        radio.send("B790");
+        for (const double begin : {2, 10, 18, 26, 34, 42}) talkBetween(radio, begin, begin + 5);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        driveThroughDeadSpot(radio, 8, 40);
+        listenUntil(radio, 46);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+    };
+    sim_MptFleet(site, {talks, member});
+}
+
+// Whoever comes out of a long tunnel would else talk to his group in place of his partner.
+TEST(MptCalls, WhoeverTalksOutOfReachComesBackToHisPartner) {
+    const SimSite site("mpt");
+    const auto drives = [](TrunkedRadio& radio) {
+        radio.send("B741");
+        listenUntil(radio, 3);
+        panel_Do("away on");
+        talkBetween(radio, 4, 5);
+        talkBetween(radio, 25, 26);
+        listenUntil(radio, 45);
+        panel_Do("away off");
+        listenUntil(radio, 47);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+    };
+    const auto partner = [](TrunkedRadio& radio) {
+        answerCall(radio);
+        for (const double begin : {12, 28, 44}) talkBetween(radio, begin, begin + 4);
+    };
+    sim_MptFleet(site, {drives, partner});
+}
+
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {

@@ -387,16 +387,16 @@ bool isSiteInReach() {
     return isThere;
 }
 
-// Whoever has left his site behind would talk on to nobody. Most dead spots are shorter. After a
-// longer one the radio comes back to a group's call, and calls for help again; a partner is lost.
+// Whoever has left his site behind would hear nobody, and talk on to nobody. Most dead spots are
+// shorter. After a longer one the radio comes back to a group's call, and calls for help again; a
+// partner would be lost.
 bool hasLeftSite(bool isOfGroup) {
     MptTrafficState& call = self.call;
     const bool goesOn = isOfGroup || mpt_Call().isSpecialEmergency();
-    const uint32_t longTicks = goesOn ? RETURN_TICKS : std::max(idleTicks(), RETURN_TICKS);
-    const bool isLong = call.outOfReachTicks > longTicks;
-    const bool looks =
-        isLong ? call.listensTicks >= TICKS_PER_SECOND : call.listensTicks == SITE_LIMIT_TICKS;
-    if (!looks || !call.hasTalked || call.isAnswered || call.dataMode) return false;
+    const bool isLong = call.outOfReachTicks > RETURN_TICKS;
+    const uint32_t silentTicks = std::min(idleTicks() - call.idleCountdown, call.listensTicks);
+    const bool looks = isLong ? silentTicks >= TICKS_PER_SECOND : silentTicks == SITE_LIMIT_TICKS;
+    if (!looks || !goesOn || call.dataMode || call.mayBeOver) return false;
     const bool isInReach = isSiteInReach();
     call.outOfReachTicks = isInReach ? 0 : std::max(call.outOfReachTicks, 1u);
     return isLong && !isInReach;
