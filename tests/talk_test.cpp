@@ -219,6 +219,10 @@ TEST(Talk, HandsFreeWordsThatALockOutKeepsOffTheAirAreToldOf) {
             sim_RunFor(500);
             EXPECT_FALSE(rfBlock_OnAir().keyed);
             EXPECT_EQ(simPanel_Text().starts_with("Channel busy"), !isHeard) << simPanel_Text();
+            for (int i = 0; i < 30; i++) {  // once for each speech, though it tries again
+                sim_RunFor(100);
+                EXPECT_EQ(audioPage_Text().find("an alert"), std::string::npos) << i;
+            }
             panel_Do("speak off");
             panel_Do("carrier off");
             sim_RunFor(4000);

@@ -16,6 +16,7 @@
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/interface/trunkMessages.h"
+#include "pers/talk/talkKeys.h"
 #include "settings/scanning.h"
 #include "storage/config/dbGet.h"
 #include "ui/engine/mmi.h"
@@ -43,7 +44,8 @@ struct SpokenName {
 constinit struct {
     uint32_t expectedFunctions;  // a bit for each
     bool expectsScan;
-    bool hasTransmitted;  // since the talk key went down
+    bool hasTransmitted;    // since the talk key went down
+    bool knowsOfStrangers;  // who have the channel, since he began to speak hands-free
     bool alarmWarns;
     bool cannotDecrypt;
     uint32_t heat;  // 0 to 3
@@ -157,21 +159,23 @@ void onTransmit(const TransmitNotice& notice) {
     if (notice.on == TRANSMIT_TIME_NEARLY_OVER) uiEvt_Post(EVENT_START, EVENT_TALK_TIME_ENDS);
 }
 
-// Speech holds no key. Whoever hears the others knows why he isn't on the air.
-bool isSpeechOverStrangers(const TransmitKeyState& key) {
-    return uiState_TalksHandsFree() && key.source == TALK_KEY_HEADSET &&
-           key.value == KEY_CHANNEL_BUSY && !uiState_IsSpeakerOpen();
+// Speech holds no key, and asks again each second. Whoever hears the others knows why he isn't on
+// the air.
+bool isNewSpeechOverStrangers(const TransmitKeyState& key) {
+    const bool isOverStrangers = uiState_TalksHandsFree() && key.source == TALK_KEY_HEADSET &&
+                                 key.value == KEY_CHANNEL_BUSY && !uiState_IsSpeakerOpen();
+    return isOverStrangers && !std::exchange(self.knowsOfStrangers, true);
 }
 
 void onTalkKey(const TransmitKeyState& key) {
     if (key.state != KEY_NOT_GRANTED) {
-        self.hasTransmitted = false;
+        self.hasTransmitted = self.knowsOfStrangers = false;
         return;
     }
     key_ForgetHolders(key.source);
     // A trunked system's answers are told by the home screen.
     if (key.value == KEY_NO_OBJECTION || uiState_IsTrunked()) return;
-    if (!key_IsTalkKeyDown() && !isSpeechOverStrangers(key)) return;
+    if (!key_IsTalkKeyDown() && !isNewSpeechOverStrangers(key)) return;
     if (uiState_Emergency() == UI_EMERGENCY_SILENT || self.isSupplyLow) return;
     if (key.value == KEY_CHANNEL_BUSY) return uiEvt_PopupWithEvent56(TEXT_CHANNEL_BUSY);
     if (key.value == KEY_CHANNEL_NOT_CHECKED && uiState_SelectionMode())
@@ -181,7 +185,9 @@ void onTalkKey(const TransmitKeyState& key) {
     if (hasTransmitted && uiState_Emergency() != UI_EMERGENCY_NONE)
         return;  // which has the channel
     if (uiState_LacksPrivacyKey()) return uiEvt_PopupWithEvent56(TEXT_CANNOT_DECRYPT);
-    uiEvt_PopupWithEvent56(uiState_TalkTimeWasUp() ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
+    // Whoever was warned may have ended in time, and a lock-out is over some day.
+    const bool timedOut = uiState_TalkTimeWasUp() && (hasTransmitted || linkSlot_AreAllBlocked());
+    uiEvt_PopupWithEvent56(timedOut ? TEXT_TALKED_TOO_LONG : TEXT_CANNOT_TRANSMIT);
 }
 
 // --- Privacy

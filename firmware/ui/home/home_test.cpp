@@ -9,6 +9,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "settings/channels.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "sim/board/rfBlock.h"
@@ -487,12 +488,17 @@ TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
 TEST(Home, ATransmissionThatLastsTooLongIsEndedInWords) {
     Personality pages = pages_Default();
     pages.set(profile_lockoutSeconds, 1, 0, 10);
+    pages.set(channel_transmitHz, 2, 0, 0);
     const auto test = [] {
         panel_Do("key talk down");
         EXPECT_TRUE(simPanel_WaitFor("Talk time is over", 400'000)) << simPanel_Text();
         user_Does("key talk up");
         EXPECT_EQ(user_Waits(5000), USER_HOME);
         EXPECT_EQ(user_Does("key talk down"), "Talk time is over / Clear");
+        user_Does("key talk up");
+        user_Waits(10'000);
+        user_Presses("down");  // to a channel that is only heard
+        EXPECT_EQ(user_Does("key talk down"), "Cannot transmit / Clear");
         user_Does("key talk up");
     };
     user_WithRadio(test, pages);
