@@ -260,8 +260,9 @@ TEST(DmrCalls, TheHomeScreenNamesTheGroupThatAComputerHasChosen) {
         sim_RunUntil(4000);
         for (const auto& [command, shown] :
              {std::pair("d8102", "DMR direct / Group 102 / Zones  Menu"),
+              {"d8250", "DMR direct / 250 / Zones  Menu"},  // it stands on no list
               {"d8101", "DMR direct / Digital / Zones  Menu"}}) {
-            port.ask(command);
+            port.ask(command, 500);
             EXPECT_EQ(simPanel_Text(), shown);
         }
     };

@@ -1480,6 +1480,11 @@ TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyEls
                 EXPECT_EQ(scene_Transmits(), "Tracking");
             }
             sim_RunFor(1500);
+            buttons_Talk(true);
+            sim_RunFor(300);
+            EXPECT_EQ(scene_Transmits(), "Repeater");  // PTT answers whom he has heard
+            buttons_Talk(false);
+            sim_RunFor(8000);
             scene_Carrier(SIMPLEX);
             sim_RunFor(1500);
             EXPECT_EQ(scene_Heard(), "Simplex");  // the scan goes on

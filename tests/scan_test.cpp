@@ -1123,6 +1123,22 @@ TEST(Scan, GoesOnBehindItsPriorityChannelAlsoWhereItHasStayedWithACallForHelp) {
     sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(1000); }}});
 }
 
+TEST(Scan, GoesOnBehindACallForHelpAlsoWhereItsUserTalksOnAnotherChannel) {
+    const auto scans = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(10'000);
+        EXPECT_EQ(talk(), "Simplex");
+        sim_RunUntil(70'000);
+        EXPECT_TRUE(isSearching());
+    };
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REGION_A, MDC1200});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_SELECTED);
+        pages.set(scanList_leavesLanding, LIST_WATCH, 0, 1);
+    };
+    sim_Fleet({{scans, change}, {[] { callForHelpOnMdc1200(1000); }}});
+}
+
 // A whistle may sound like the first tone of a call, but no call follows.
 TEST(Scan, GoesOnThoughAToneNeverEnds) {
     for (const SceneList list : {LIST_WATCH, LIST_VOTING}) {

@@ -101,7 +101,7 @@ void chanStat_SetBusyState(BusyState state) {
         case BUSY_BUSY:
             unmute = UNMUTE_CHANNEL_BUSY;
             if (self.config.pulse) audioChan_RequestTimedIfReady(PULSED_AUDIO_CHANNEL);
-            if (self.told != TOLD_BUSY) self.busySinceMs = osClock_Milliseconds();
+            if (self.told != TOLD_BUSY) self.busySinceMs = osClock_Milliseconds();  // for the hooks
             callHooks();
             if (self.told != TOLD_BUSY) {
                 tellPers(TOLD_BUSY);

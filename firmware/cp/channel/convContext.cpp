@@ -10,6 +10,7 @@
 #include "hal/dsp/dspFunctions.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/synth/rfPath.h"
+#include "settings/channels.h"
 
 namespace {
 
@@ -71,9 +72,8 @@ void cp_CtxPrepare(ContextRecord* record) {
     selectThresholds(channel);
     rxUnmute_SetCallFlag(channel.unmuteCallFlag);
     // Otherwise a DMR channel takes no notice of analog speech.
-    constexpr uint32_t LETS_ALL_FINISH = 1;
     channel.busy.sync =
-        channel.contextKind == CONTEXT_DMR && channel.tx.busyLockout == LETS_ALL_FINISH;
+        channel.contextKind == CONTEXT_DMR && channel.tx.busyLockout == CHANNEL_BUSY_LOCKOUT_BUSY;
     chanStat_Start(channel.busy, channel.rxFrequency, channel.channelType);
     subSig_DecoderConfigureFromChannel(channel.subAudible);
     subSig_EncoderConfigureFromChannel(channel.subAudible);

@@ -4,7 +4,6 @@
 
 #include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrTraffic.h"
-#include "dmr/calls/dmrTrafficEvents.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "storage/flash/clientRegion.h"
 #include "trunking/system/grantedCalls.h"

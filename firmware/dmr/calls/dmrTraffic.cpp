@@ -91,7 +91,7 @@ struct CallState {  // forgotten with the call
     } left;
 };
 
-void onNobodyHeard(TimeoutHolder*);
+void onTalkerKnown(TimeoutHolder*);
 
 constinit struct {
     Machine machine;
@@ -99,7 +99,7 @@ constinit struct {
     CallState call;
     bool holdsLink;
     SoftTimer* tick;
-    TimeoutHolder disconnected{.callback = onNobodyHeard};
+    TimeoutHolder talkerKnown{.callback = onTalkerKnown};
     void (*stopped)();  // null: no stop is wanted
 } self{};
 
@@ -147,7 +147,7 @@ void endCall() {
         // The talker may just have let go of PTT: then the site still hears the disconnect.
         self.call.end.plan = PLAN_END;
         dmrTch_StopReceiving();
-        baseLib_TimeoutArm(&self.disconnected, TALKER_HEARD_MS);
+        baseLib_TimeoutArm(&self.talkerKnown, TALKER_HEARD_MS);
     } else {
         dmrTch_Event(TCH_ON_END_CALL);
     }
@@ -535,7 +535,8 @@ void enterRejoin() {
     join();
 }
 
-void onNobodyHeard(TimeoutHolder*) {
+// Whether somebody talks, and so hides a disconnect from the site.
+void onTalkerKnown(TimeoutHolder*) {
     if (self.machine.state == TCH_DISCONNECTED) dmrTch_Event(TCH_ON_DONE);
     if (self.machine.state == TCH_RECEIVE && self.call.end.plan == PLAN_END) {
         dmrTch_Event(TCH_ON_END_CALL);
@@ -555,7 +556,7 @@ void enterDisconnected() {
     }
     if (isOver || !mayHearSite || !isWithAnotherRadio()) return dmrTch_Event(TCH_ON_DONE);
     self.call.end.plan = PLAN_INTERRUPT;
-    baseLib_TimeoutArm(&self.disconnected, TALKER_HEARD_MS);
+    baseLib_TimeoutArm(&self.talkerKnown, TALKER_HEARD_MS);
 }
 
 constexpr MachineAction entered[] = {enterIdle,

@@ -798,9 +798,8 @@ bool pers_IsDisplaceableServiceQueued() {
                        [](const Service* service) { return isDisplaceable(*service); });
 }
 bool pers_IsReportUnderWay() {
-    if (locBearer_AwaitsChannel()) return true;
-    const bool isService = isPosition(pers_CurrentServiceKind());
-    return (isService || pers_ChanUserAnyActive()) && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
+    const bool isPlanned = isPosition(pers_CurrentServiceKind()) || locBearer_AwaitsChannel();
+    return (isPlanned || pers_ChanUserAnyActive()) && !pers_ChanUserAnyBut(TX_KIND_OWN_DATA);
 }
 bool pers_RefusesChannelChoice() {
     return pers_ChanUserAnyBut(TX_KIND_OWN_DATA) && !pers_IsMessageUnderWay();

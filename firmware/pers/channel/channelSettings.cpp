@@ -12,6 +12,7 @@
 #include "pers/messages/statusSend.h"
 #include "pers/records/statusEntry.h"
 #include "pers/talk/monitorLevel.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "settings/channels.h"
@@ -175,10 +176,12 @@ uint16_t profSet_ChosenGroup(ChannelEntry channel) {
 
 bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name) {
     const uint16_t group = profSet_ChosenGroup(channel);
-    const bool isKnown = group != 0 && group < paramDb_RecordCount(table_group);
-    if (!isKnown || group == profSet_DefaultGroup(channel)) return false;
-    return readGroupName(paramDb_ReadField(group_list, group),
-                         paramDb_ReadField(group_group, group), name);
+    if (group == 0 || group == profSet_DefaultGroup(channel)) return false;
+    const uint32_t number = keptGroup();
+    const bool hasName = group < paramDb_RecordCount(table_group) &&
+                         readGroupName(paramDb_ReadField(group_list, group), number, name);
+    if (!hasName) name->length = baseLib_U32ToDecimalString(number, name->text, sizeof name->text);
+    return true;
 }
 
 void profSet_OnValueMessage(const ChannelValue& choice) {

@@ -545,9 +545,8 @@ void persScan_Hold(ScanHolder holder) {
 }
 
 void persScan_LetGo(ScanHolder holder) {
-    const uint8_t before = self.holders;
     self.holders &= ~holder;
-    if (self.active && before && !self.holders) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
+    if (self.active && !self.holders) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
 }
 
 void persScan_OnHook(bool on) {
