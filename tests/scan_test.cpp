@@ -1702,6 +1702,21 @@ TEST(Vote, TakesTheChosenGroupToTheNextRepeater) {
         chooses, [] { simDmr_Talk(4000, 5000); }, hears);
 }
 
+TEST(Scan, NamesNoGroupWherePttGoesToAnAnalogChannel) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_SELECTED);
+    };
+    const auto scans = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(7000);
+        SimController().ask("d8102");
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simPanel_Text(), "Watch / Scanning / Zones  Menu");
+    };
+    sim_Fleet({{scans, change}, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 5000); })});
+}
+
 TEST(Scan, IsToldAtTheSerialPort) {
     const auto scanner = [] {
         sim_StartRadio();

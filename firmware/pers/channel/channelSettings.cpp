@@ -176,7 +176,8 @@ uint16_t profSet_ChosenGroup(ChannelEntry channel) {
 
 bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name) {
     const uint16_t group = profSet_ChosenGroup(channel);
-    if (group == 0 || group == profSet_DefaultGroup(channel)) return false;
+    const bool isOwn = group == profSet_DefaultGroup(channel);
+    if (group == 0 || isOwn || !dbGet_IsDmrChannel(channel)) return false;
     const uint32_t number = keptGroup();
     const bool hasName = group < paramDb_RecordCount(table_group) &&
                          readGroupName(paramDb_ReadField(group_list, group), number, name);
