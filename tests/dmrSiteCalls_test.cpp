@@ -970,6 +970,28 @@ TEST(DmrSiteCalls, TheCallerEndsHisGroupsCallRightAsAColleagueHasSpoken) {
     simDmr_Calls(site, {caller, talker});
 }
 
+TEST(DmrSiteCalls, WhoeverEndsHisGroupsCallAmidAColleaguesWordsHearsOneTone) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        hangUp(radio, 4);
+        int tones = 0;
+        bool sounded = false;
+        for (double second = 4; second < 6; second += 0.01) {
+            simDmr_At(second);
+            const bool sounds = has(audioPage_Text(), "an alert");
+            tones += sounds && !sounded;
+            sounded = sounds;
+        }
+        EXPECT_EQ(tones, 1);
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_Speak(2, 8);
+        hangUp(radio, 9);
+    };
+    simDmr_Calls(site, {caller, talker});
+}
+
 TEST(DmrSiteCalls, PttWaitsForTheTalkerAndAProbeFindsTheChannelFree) {
     SimSite site("dmr");
     const auto first = [](TrunkedRadio& radio) {

@@ -146,7 +146,7 @@ void endCall() {
     } else if (self.machine.state == TCH_RECEIVE && self.grant.isGroupCall && endsCallForAll()) {
         // The talker may just have let go of PTT: then the site still hears the disconnect.
         self.call.end.plan = PLAN_END;
-        dmrTch_StopReceiving();
+        rxUnmute_Evaluate(UNMUTE_DMR_OFF);
         baseLib_TimeoutArm(&self.talkerKnown, TALKER_HEARD_MS);
     } else {
         dmrTch_Event(TCH_ON_END_CALL);
