@@ -309,6 +309,24 @@ TEST(Selcall, IsNotAnsweredByWhoeverAnswersSomebodyElse) {
         [](Personality& pages) { answerCalls(pages); });
 }
 
+TEST(Selcall, IsRepeatedIfWhomItHasMissedAnswersALaterOne) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {"panel away on"}}, 100, {}},
+            {{{CALL_B}}, 1800, {"", "", OVERHEARD}},
+            {{{}, {"panel away off"}}, 200, {}},
+            {{{}, {}, {"d012346-12347"}},
+             4000,
+             {"r00030FF12346-12347 r00030FF12346-12346", "r00000FF12347", "p1C1"}},
+            {{{}}, 12'000, {"p16 p1C1", OVER + CALLED, OVERHEARD + " r00030FF12346-12346"}},
+        },
+        [](Personality& pages) {
+            answerCalls(pages);
+            pages.set(profile_retries, CALLS_PROFILE, 0, 1);
+        });
+}
+
 TEST(Selcall, IsAnsweredAlsoByTheSecondNumberOfAUnit) {
     const auto numbers = [](Personality& pages) {
         answerCalls(pages);

@@ -108,7 +108,8 @@ bool isWhomTheRadioCalls(const CallAddress& unit) {
     return text.empty() || !std::ranges::search(text, digitsOf(unit), fits).empty();
 }
 
-// Whom the radio has called by his second number answers with his first one.
+// An answer is for whoever has called last. Whom the radio has called by his second number answers
+// with his first one.
 bool isOfOthers(const ReceivedCallRecord& call) {
     CallAddress& calledByOthers = callSess_Current(SESSION_LOCAL)->calledByOthers;
     if (!isToItsCaller(call)) {
@@ -116,9 +117,9 @@ bool isOfOthers(const ReceivedCallRecord& call) {
         return true;
     }
     const CallAddress awaited = std::exchange(calledByOthers, {});
-    if (isWhomTheRadioCalls(call.called)) return false;
-    return !paramDb_ReadField(profile_repliesToSecondAddress, call.profile) ||
-           std::ranges::equal(digitsOf(awaited), digitsOf(call.called));
+    if (std::ranges::equal(digitsOf(awaited), digitsOf(call.called))) return true;
+    return !isWhomTheRadioCalls(call.called) &&
+           !paramDb_ReadField(profile_repliesToSecondAddress, call.profile);
 }
 
 // A selective call is answered with a call of the called radio to itself. Others may call each

@@ -73,6 +73,7 @@ void onNoAnswer() {
     if (self.isConversation && reqCall_LeadsToConversation()) return txSeq_Succeed();
     if (self.repeats >= self.mostRepeats) return txSeq_Fail(CALL_NO_ANSWER);
     self.repeats++;
+    callSess_Current(SESSION_LOCAL)->calledByOthers = {};  // the next answer is for this call
     txSeq_ReleaseChannel([] { txSeq_TakeChannel(ACT_NO_TARGET, transmit); });
     sysman_SerialReports().postProgress(PROGRESS_CALL_REPEATED, PROGRESS_NO_VALUE,
                                         PROGRESS_NO_VALUE);
