@@ -155,6 +155,20 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
     }
 }
 
+// Neither its own "c" nor anything else has failed then.
+TEST(Controller, TakesACallBackThatWaitsForTheUser) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimController port;
+        port.ask("d1123", 5000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        port.send("g010005");
+        port.ask("d012349-12345", 1000);
+        EXPECT_EQ(port.ask("c"), "p3A");
+        buttons_Talk(false);
+    }));
+}
+
 // What ends its speech leaves it free to talk again, and its late f90 ends nobody else's.
 TEST(Controller, TalksNoLongerThanAnyOther) {
     Personality pages = pages_Default();

@@ -315,7 +315,7 @@ TEST(Selcall, IsRepeatedIfWhomItHasMissedAnswersALaterOne) {
             ALL_TO_SELECTIVE,
             {{{}, {"panel away on"}}, 100, {}},
             {{{CALL_B}}, 1800, {"", "", OVERHEARD}},
-            {{{}, {"panel away off"}}, 200, {}},
+            {{{CALL_B + "2"}, {"panel away off"}}, 200, {"e005"}},  // one at a time
             {{{}, {}, {"d012346-12347"}},
              4000,
              {"r00030FF12346-12347 r00030FF12346-12346", "r00000FF12347", "p1C1"}},

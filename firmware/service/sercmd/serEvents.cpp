@@ -166,6 +166,10 @@ void onChannelProgress(const CallProgress& progress) {
 void onScanResult(const ScanResult& result) {
     if (isFromController(result) && result.started == 1 && result.outcome == 1) refuse();
 }
+void onSendOutcome(const SendOutcome& result) {
+    const bool isRefused = result.outcome == CALL_FAILED && result.value == CALL_REFUSED;
+    if (isFromController(result) && isRefused) refuse();
+}
 void onChannelDialResult(const ChannelDialResult& result) {
     if (!result.found) return serCmd_SendError(SER_ERROR_OF_COMMAND, SER_BAD_VALUE);
     serCmd_SendPrompt();
@@ -352,6 +356,7 @@ void onPortText(const PortText& notice) {
 constexpr MsgRow messages[] = {
     on<UnitNotice::ID, onUnitNotice>,
     on<JobNotice::ID, onJob>,
+    on<SendOutcome::ID, onSendOutcome>,
     on<CallFlag::ID, onCallFlag>,
     on<CallPresentation::ID, serCmd_ReportCaller>,
     on<StatusReceived::ID, serCmd_ReportStatus>,
