@@ -17,6 +17,7 @@
 #include "rf/receiver/rxLevel.h"
 #include "rf/receiver/rxSwitch.h"
 #include "rf/synth/baseband.h"
+#include "settings/channels.h"
 #include "storage/config/dbGet.h"
 #include "trunking/codewords/mptModemClients.h"
 
@@ -30,14 +31,6 @@ constexpr uint32_t LONGEST_REPEATED_MS = 2000;  // a repeater's carrier outlasts
 constexpr uint32_t LONGEST_IDENTITY_MS = 2000;
 
 enum Verdict : uint8_t { VERDICT_NONE, QUALIFIED, NOT_QUALIFIED };
-
-enum BusyLockout : uint32_t {  // when the radio doesn't transmit
-    LOCKOUT_NEVER,
-    LOCKOUT_BUSY,     // while anybody else does
-    LOCKOUT_FOREIGN,  // while somebody does without the channel's tone
-    LOCKOUT_OWN,      // while somebody does with it
-    LOCKOUT_DIGITAL = 5,
-};
 
 constinit struct {
     bool active;
@@ -234,11 +227,11 @@ void postIndexed(int16_t, uint32_t, bool open) { osMsg_Call<setIndexed>(TASK_ID_
 
 // --- May the radio transmit?
 
-VetoAnswer judgeBySignal(BusyLockout lockout) {
+VetoAnswer judgeBySignal(ParamChannelBusyLockout lockout) {
     const bool active = subSig_DecoderActive();
     const SubSigResult signal = subSig_DecoderResult();
     if (active && signal == SUB_SIG_RESULT_NONE) return VETO_LATER;
-    if (lockout == LOCKOUT_OWN) {
+    if (lockout == CHANNEL_BUSY_LOCKOUT_OWN_SIGNAL) {
         return active && signal == SUB_SIG_ABSENT ? VETO_NONE : VETO_OWN_SIGNAL;
     }
     return active && signal == SUB_SIG_ABSENT ? VETO_FOREIGN_SIGNAL : VETO_NONE;
@@ -247,18 +240,21 @@ VetoAnswer judgeBySignal(BusyLockout lockout) {
 VetoAnswer judgeAnalog(const VetoQuestion& question) {
     const BusyState state = chanStat_BusyState();
     if (question.needsDetection && state == BUSY_UNKNOWN) return VETO_LATER;
-    const auto lockout = static_cast<BusyLockout>(question.lockout);
-    const bool counts = lockout >= LOCKOUT_BUSY && lockout <= LOCKOUT_OWN;
+    const auto lockout = static_cast<ParamChannelBusyLockout>(question.lockout);
+    const bool counts =
+        lockout >= CHANNEL_BUSY_LOCKOUT_BUSY && lockout <= CHANNEL_BUSY_LOCKOUT_OWN_SIGNAL;
     if (!question.enabled || !counts || state == BUSY_FREE) return VETO_NONE;
     if (state == BUSY_UNKNOWN) return VETO_LATER;
-    if (lockout == LOCKOUT_BUSY) return VETO_BUSY;
+    if (lockout == CHANNEL_BUSY_LOCKOUT_BUSY) return VETO_BUSY;
     const bool hearsAll = convSig_PersValue() >= CHANNEL_LEVEL_OPEN;
-    return lockout == LOCKOUT_FOREIGN && hearsAll ? VETO_NONE : judgeBySignal(lockout);
+    return lockout == CHANNEL_BUSY_LOCKOUT_FOREIGN_SIGNAL && hearsAll ? VETO_NONE
+                                                                      : judgeBySignal(lockout);
 }
 
 VetoAnswer judgeDigital(const VetoQuestion& question) {
-    if (!question.enabled || question.lockout == LOCKOUT_NEVER) return VETO_NONE;
-    if (question.lockout != LOCKOUT_BUSY && question.lockout != LOCKOUT_DIGITAL) {
+    if (!question.enabled || question.lockout == CHANNEL_BUSY_LOCKOUT_NEVER) return VETO_NONE;
+    if (question.lockout != CHANNEL_BUSY_LOCKOUT_BUSY &&
+        question.lockout != CHANNEL_BUSY_LOCKOUT_DIGITAL) {
         sysErr_Record(690, question.lockout);
         return VETO_NONE;
     }
