@@ -26,6 +26,10 @@ void ask(Request request) {
     sim_RunFor(200);
 }
 
+void startTalkAround() {
+    ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+}
+
 // 0.1 MHz; 0: the radio doesn't transmit.
 uint32_t talksOn() {
     buttons_Talk(true);
@@ -59,7 +63,7 @@ TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
     forbids.set(channel_talkAround, REPEATER, 0, 0);
     EXPECT_TRUE(sim_WithNewRadio(forbids, [] {
         ask(ChannelRequest{.entry = REPEATER});
-        ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+        startTalkAround();
         EXPECT_EQ(talksOn(), 4302u);
     }));
 }
@@ -70,8 +74,7 @@ TEST(TalkAround, OutlivesAnEngineStartButNoNight) {
     const auto part = [&] {
         const unsigned start = starts.records[0]++;
         sim_RunFor(3000);
-        if (start == 0)
-            ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+        if (start == 0) startTalkAround();
         EXPECT_EQ(talksOn(), start < 2 ? 4402u : 4302u) << start;
         if (start == std::size(BREAKS)) return;
         panel_Do(BREAKS[start]);
@@ -104,8 +107,7 @@ TEST(TalkAround, EndsAsItsUserGoesToATrunkedSystem) {
     const auto part = [&] {
         const unsigned start = starts.records[0]++;
         sim_RunFor(5000);
-        if (start == 0)
-            ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
+        if (start == 0) startTalkAround();
         if (start == 2) {
             EXPECT_EQ(talksOn(), 4302u);
             return;
@@ -127,9 +129,6 @@ TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
         pages.set(channel_receiveTone, REPEATER, 0, 1);
         pages.set(ports_leadIn, 0, 0, 60);
     };
-    const ScriptDeed talksAround = [] {
-        ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_ON});
-    };
     const ScriptDeed talksNormally = [] {
         ask(FunctionRequest{.function = FUNCTION_TALK_AROUND, .action = FUNCTION_OFF});
     };
@@ -137,7 +136,7 @@ TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
     const std::string toNobody = "s3C00002009Hello";
     sim_PlayScript(
         {
-            {{{talksAround}, {talksAround}}, 500, {}},
+            {{{startTalkAround}, {startTalkAround}}, 500, {}},
             {{{}, {"f91"}}, 1000, {"", "p07"}},
             {{{"s3C00002002Hello"}}, 100, {}},
             {{{hears}, {"f90"}}, 5000, {"p1D1", "p08 r14000FF sHello"}},
@@ -150,7 +149,7 @@ TEST(TalkAround, ReachesWhoeverIsNearWithAllThatTheRadioSends) {
             {{{"f22"}, {hears}}, 2000, {"p04 p3A"}},
             {{{talksNormally}}, 500, {}},
             {{{toNobody}}, 1500, {}},
-            {{{talksAround}}, 500, {}},
+            {{{startTalkAround}}, 500, {}},
             {{{"f91"}}, 1000, {"p07"}},
             {{{"f90"}, {hears}}, 1000, {"p08"}},
         },
