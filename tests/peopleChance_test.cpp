@@ -27,6 +27,8 @@ constexpr uint32_t BEGINS_MS = 10'000, HANG_UP_MS = 60'000, ARE_FREE_MS = 90'000
 constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t NOTICED_MS = 4000;
 constexpr uint32_t HELP_MS = 14'000, HEARD_WITHIN_MS = 14'000, SPEECH_MS = 1500;
+// Whoever couldn't hear the site as it ended his call stays on its channel, for so long at most.
+constexpr uint32_t ALONE_MS = 30'000, CLEARS_MS = 1000;
 
 struct Network {
     SimSystem system;
@@ -58,6 +60,8 @@ struct Table {
     Told told[MOST];
     uint32_t fadesUntilMs;
     uint32_t clearedMs;  // by the site: all calls
+    uint32_t lostMs;     // since when nobody hears the site
+    uint32_t areAloneUntilMs;
 };
 
 struct Person {
@@ -74,7 +78,7 @@ struct Person {
     // As his terminal has been told; a call may have begun before it listened.
     enum { UNKNOWN, IDLE, IS_CALLED, IN_CALL } phase = UNKNOWN;
     uint32_t shownRightMs = 0;
-    uint32_t isAloneUntilMs = 0;  // at the latest, in a call whose end he couldn't hear
+    uint32_t isAloneUntilMs = 0;
 
     uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     unsigned another() { return (self + 1 + any(people - 1)) % people; }
@@ -110,7 +114,13 @@ struct Person {
     }
     void tellSite(const std::string& line) {
         note("> site " + line);
-        if (line == "clear") table.clearedMs = fleetUser_NowMs();
+        const uint32_t ms = fleetUser_NowMs();
+        if (line == "clear") table.clearedMs = ms;
+        const bool isBack = line == "level -70" && table.lostMs != 0;
+        if (isBack && table.clearedMs + CLEARS_MS > table.lostMs)
+            table.areAloneUntilMs = ms + ALONE_MS;
+        if (isBack) table.lostMs = 0;
+        if (line == "level -140" && table.lostMs == 0) table.lostMs = ms;
         site.type(line);
     }
 
@@ -149,6 +159,13 @@ struct Person {
         while (who < people && addressOf(who) != address) who++;
         return who < people ? who : NOBODY;
     }
+    // What came before his terminal listened, it never tells.
+    void missTexts() {
+        for (Told& writer : table.told) {
+            for (unsigned i = 0; i < writer.texts; i++)
+                writer.hasCome[i] |= writer.to[i] == self && writer.isSaidToArrive[i];
+        }
+    }
     void onMessage(const std::string& message) {
         const std::string type = message.substr(0, 2);
         if (type == "b2" || type == "b5") return;
@@ -169,9 +186,10 @@ struct Person {
         }
         if (rings) phase = IS_CALLED;
         if (isUp) phase = IN_CALL;
-        // His own request may end because he is called.
-        const bool isOnlyAsked = type == "e4" && phase == IS_CALLED &&
-                                 (party != own.with || message.ends_with(GAVE_WAY));
+        // His own request may end because he is called; a group's call has begun by then.
+        const bool isCalled = phase == IS_CALLED || (phase == IN_CALL && groupCalls);
+        const bool isOnlyAsked =
+            type == "e4" && isCalled && (party != own.with || message.ends_with(GAVE_WAY));
         if (type == "86" || type == "a6" || (type == "e4" && !isOnlyAsked) || type == "e5") {
             own.with = NOBODY;
             phase = IDLE;
@@ -297,7 +315,7 @@ constexpr Deed deeds[] = {
          he.table.fadesUntilMs = std::max(he.table.fadesUntilMs, clearedMs);
          he.wait(ms);
          he.panel("away off");
-         if (he.table.clearedMs >= awayMs) he.isAloneUntilMs = fleetUser_NowMs() + 30'000;
+         if (he.table.clearedMs >= awayMs) he.isAloneUntilMs = fleetUser_NowMs() + ALONE_MS;
      }},
     {1,
      [](Person& he) {
@@ -336,7 +354,9 @@ void Person::hearWhoNeedsHelp() {
     tellSite("level -70");
     heardMs = 0;
     wait(HEARD_WITHIN_MS);
-    const bool mayMissHim = needsHelp || fleetUser_NowMs() < isAloneUntilMs;
+    const uint32_t ms = fleetUser_NowMs();
+    const bool mayMissHim =
+        needsHelp || ms > HANG_UP_MS || ms < std::max(isAloneUntilMs, table.areAloneUntilMs);
     EXPECT_TRUE(mayMissHim || heardMs >= SPEECH_MS)
         << "he hears the one in need for " << heardMs << " ms, and reads " << simPanel_Text();
     waitUntil(HANG_UP_MS);
@@ -351,6 +371,7 @@ void Person::examine() {
     if (self == 0) tellSite("clear");
     wait(10'000);
     scrollBack();
+    wait(self * 1000);  // asked together, four times in a row, one is given up
     divertTo("");
     waitUntil(ARE_FREE_MS);
     const std::string shown = simPanel_Text();
@@ -410,6 +431,7 @@ void playOn(const Network& network, uint32_t seed, bool withHelp) {
                       .chance = std::mt19937(seeds)};
             table.told[self].with = NOBODY;
             he.note("starts");
+            he.missTexts();
             he.waitUntil(BEGINS_MS);
             if (withHelp) he.hearWhoNeedsHelp();
             he.playUntil(HANG_UP_MS);
