@@ -290,6 +290,7 @@ void showOutcome(CallStatus& status) {
 
 void onAcknowledgement(PwWindow* popup, bool acknowledged) {
     CallStatus& status = statusOf(popup);
+    if (status.done) return;
     mmi_RestartIdleTimer();
     if (acknowledged && status.kind == STATUS_KIND_MONITOR) return screen_ScheduleRefresh();
     if (acknowledged) {

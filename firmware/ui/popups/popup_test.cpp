@@ -241,6 +241,12 @@ TEST(Popup, WhatIsSentIsFollowedToItsAnswer) {
         press("left");
         EXPECT_EQ(screen_GetTopScreenId(), SCREEN_HOME);
 
+        // It may be said to have failed twice, as another channel is chosen.
+        send(STATUS_KIND_ALERT);
+        tell(CallFlag{.on = false});
+        tell(CallFlag{.on = false});
+        EXPECT_EQ(tell(ChannelName{.entry = 2}).find("Retry"), std::string::npos);
+
         send(STATUS_KIND_INHIBIT);
         inUi([] { popup_ShowText(TEXT_BATTERY_LOW); });
         EXPECT_EQ(tell(CallFlag{.on = true}), "Battery low / Clear");
