@@ -1252,7 +1252,12 @@ TEST(Scan, LosesNoMessageToALookAtItsPriorityChannel) {
 
 // Nobody answers what somebody else is sent, or where a vehicle is.
 TEST(Scan, StaysOnlyForMessagesToItsUser) {
-    for (const auto& [address, stays] : {std::pair{"2002", true}, {"2009", false}}) {
+    constexpr struct {
+        const char* address;
+        bool stays;
+        uint32_t talksOnHz;  // afterwards
+    } cases[] = {{"2002", true, 449'400'000}, {"2009", false, 440'100'000}};
+    for (const auto& [address, stays, talksOnHz] : cases) {
         const auto sender = [address = address] {
             sim_StartRadio();
             sim_RunUntil(3000);
@@ -1260,15 +1265,19 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
             port.send(std::string("a192040000") + address + "Hello");
             sim_RunUntil(6000);
         };
-        const auto scanner = [stays = stays] {
+        const auto scanner = [stays = stays, talksOnHz = talksOnHz] {
             startWith(LIST_WATCH);
-            sim_RunUntil(3400);
+            sim_RunUntil(3600);
             EXPECT_TRUE(persScan_IsStopped());
             sim_RunUntil(5000);
             EXPECT_EQ(persScan_IsStopped(), stays);
+            buttons_Talk(true);
             sim_RunUntil(6000);
+            EXPECT_NEAR(rfBlock_OnAir().transmitHz, talksOnHz, 10);
         };
-        sim_Fleet({{sender, nullptr}, {scanner, nullptr}});
+        sim_Fleet(
+            {{sender, [](Personality& pages) { pages.set(powerUp_channel, 0, 0, WITH_CTCSS); }},
+             {scanner, nullptr}});
     }
 }
 

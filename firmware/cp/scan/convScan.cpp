@@ -56,6 +56,7 @@ constinit struct {
     ScanEntryRef current;  // being sampled, or stood on
     Verdict earlyVerdict;  // has come before the word that its channel is entered
     ScanEntryRef lastActive;
+    ScanEntryRef activeBefore;  // as the scan came to a stand
     ScanEntryRef lastChecked;
 
     struct {
@@ -293,7 +294,10 @@ void convScan_ResumeTimerEvaluate() {
     if (ctxKind_IsBusy()) return convAdapt_AskAgainAfterTransmission();
     const bool stays = self.talk == TALK_NOW || self.look.isWalking || self.inCall;
     if (stays || !isQuiet()) return;
-    if (stoodForReport() && !self.held) return convScan_DeferOrPost(SCAN_EV_GO_ON);
+    if (stoodForReport() && !self.held) {
+        self.lastActive = self.activeBefore;
+        return convScan_DeferOrPost(SCAN_EV_GO_ON);
+    }
     const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL
                                  ? self.current == self.stand.landing
                                  : self.next == self.stand.talkBack;
@@ -378,7 +382,7 @@ void onVoteOver(bool byRequest) {
     if (byRequest) return convScan_PostEvent(SCAN_EV_END);
     self.use = USED_AFTER_VOTE;
     const ScanEntryRef voted = convScanList_Find(scanStep_LastStood());
-    if (voted.exists()) self.lastActive = voted;
+    if (voted.exists()) self.lastActive = self.activeBefore = voted;
     convScan_PostEvent(SCAN_EV_RESUME);
 }
 
@@ -429,6 +433,7 @@ void start() {
     self.current = self.next = self.lastChecked = convScanList_FirstEntry();
     self.lastActive = convScanList_Find(self.lastActive.channel);
     if (!self.lastActive.exists()) self.lastActive = self.current;
+    self.activeBefore = self.lastActive;
     const ScanEntryRef talk = talkChannel();
     osMsg_Send(TASK_ID_PERS, ScanStarted{.list = self.list,
                                          .channel = (talk.exists() ? talk : self.current).channel,
@@ -479,7 +484,8 @@ void standOnChannel() {
     const bool votes = votesHere();
     const ScanEntryRef before = talkBackChannel();
     // Behind a vote it is where that stood last.
-    if (!votes && self.use != USED_AFTER_VOTE) self.lastActive = self.current;
+    if (!votes && self.use != USED_AFTER_VOTE)
+        self.activeBefore = std::exchange(self.lastActive, self.current);
     updateLanding(before, !votes);
     if (self.use == USED_AFTER_VOTE) {
         self.use = USED_BY_SCAN;
