@@ -1452,6 +1452,31 @@ TEST(Position, AScanStaysForTheAnswerToAWordThatGoesWithOne) {
     }
 }
 
+// All who have waited for the end of a conversation report behind it.
+TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
+    for (const bool isOwn : {false, true}) {
+        SCOPED_TRACE(isOwn);
+        const auto reportsIf = [](bool reports) {
+            sim_RunUntil(16'500);
+            if (reports) SimClient().post("location/v0");
+            sim_RunUntil(19'000);
+        };
+        const auto calls = [&](ScriptedRadio&) {
+            simDmr_Talk(8000, 10'000);
+            reportsIf(!isOwn);
+        };
+        const auto scans = [&](ScriptedRadio&) {
+            scene_StartScan(LIST_SCAN);
+            simDmr_Talk(10'500, 12'500);
+            sim_RunUntil(16'000);
+            EXPECT_TRUE(persScan_IsStopped());
+            reportsIf(isOwn);
+            EXPECT_FALSE(persScan_IsStopped());
+        };
+        sim_Fleet({tracking(calls), tracking(scans, talkAtHome)});
+    }
+}
+
 // Its place in the scan doesn't matter: PTT goes to the channel where somebody was heard last.
 TEST(Position, AReportOfTheUsersChannelGoesThereAlsoWhenAScanHasHeardSomebodyElsewhere) {
     for (const auto& [isOnDmr, isMember] :

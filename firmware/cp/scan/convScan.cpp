@@ -66,6 +66,8 @@ constinit struct {
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
         uint64_t sinceMs;
+        uint64_t untilMs;   // unless somebody speaks; 0: nobody has
+        uint64_t heardMs;   // when the present sound, or the last one, began
         uint64_t reportMs;  // a position, or a message for somebody else, which nobody answers
     } stand;
     ScanEntryRef next;  // the talk-back channel that is being tuned to
@@ -240,7 +242,8 @@ void clearLanding() {
 void landOn(const ScanEntryRef& entry, const ScanEntryRef& before = {}) {
     self.stand.landing = entry;
     self.stand.before = before;
-    self.stand.sinceMs = osClock_Milliseconds();
+    self.stand.sinceMs = self.stand.heardMs = osClock_Milliseconds();
+    self.stand.untilMs = 0;
     self.stand.wasFound = self.stand.isOnLanding = true;
 }
 
@@ -280,24 +283,29 @@ bool isQuiet() {
 }
 
 // Speech that comes before it takes longer, and speech behind it keeps the carrier up.
-bool stoodForReport() {
+bool hasHeardReport() {
     constexpr uint32_t LONGEST_REPORT_MS = 1000, LONGEST_TAIL_MS = 500;
     const uint64_t nowMs = osClock_Milliseconds();
-    return nowMs - self.stand.sinceMs < LONGEST_REPORT_MS &&
+    return nowMs - self.stand.heardMs < LONGEST_REPORT_MS &&
            nowMs - self.stand.reportMs < LONGEST_TAIL_MS;
 }
 
 void convScan_DeferOrPost(ConvScanEvent event);
+
+// Many may report behind a conversation. Whoever may still speak there is awaited as if none had.
+void waitAsBefore() {
+    const uint64_t nowMs = osClock_Milliseconds();
+    if (self.stand.untilMs == 0) self.lastActive = self.activeBefore;
+    if (nowMs >= self.stand.untilMs) return convScan_DeferOrPost(SCAN_EV_GO_ON);
+    convScan_ResumeTimerRun(static_cast<uint32_t>(self.stand.untilMs - nowMs));
+}
 
 void convScan_ResumeTimerEvaluate() {
     if (!isScanning() || !isIn(scanStates(SCAN_ON_CHANNEL, SCAN_ON_TALK_BACK))) return;
     if (ctxKind_IsBusy()) return convAdapt_AskAgainAfterTransmission();
     const bool stays = self.talk == TALK_NOW || self.look.isWalking || self.inCall;
     if (stays || !isQuiet()) return;
-    if (stoodForReport() && !self.held) {
-        self.lastActive = self.activeBefore;
-        return convScan_DeferOrPost(SCAN_EV_GO_ON);
-    }
+    if (hasHeardReport() && !self.held) return waitAsBefore();
     const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL
                                  ? self.current == self.stand.landing
                                  : self.next == self.stand.talkBack;
@@ -306,6 +314,7 @@ void convScan_ResumeTimerEvaluate() {
     } else {
         convScan_ResumeTimerStart(self.talk != TALK_NONE);
     }
+    self.stand.untilMs = osClock_Milliseconds() + convScan_ResumeTimerRemaining();
 }
 
 bool isTimedAs(PriorityInterval interval) {
@@ -807,6 +816,7 @@ void convScan_FreeChannel(bool hasTransmitted) {
 void convScan_ForgetReport() {
     if (isHalted()) return;
     if (self.talk != TALK_NONE) self.talk = self.talkBefore;
+    self.stand.heardMs = self.stand.reportMs = osClock_Milliseconds();
     if (!self.stand.landing.exists()) {
         clearLanding();
     } else if (self.stand.talkBack == self.stand.landing) {
@@ -846,6 +856,7 @@ void convScan_OnVerdict(bool qualified) {
 void convScan_OnAudio(bool heard) {
     if (!heard) return convScan_ResumeTimerEvaluate();
     if (!isScanning()) return;
+    self.stand.heardMs = osClock_Milliseconds();
     convScan_ResumeTimerStop();
     if (self.machine.state == SCAN_ON_CHANNEL && votesHere()) handOver();
 }

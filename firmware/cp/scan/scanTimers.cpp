@@ -172,6 +172,8 @@ void convScan_ResumeTimerContinue(bool afterTalk) {
     if (self.resume.paused) return self.resume.run(self.resume.remainingMs);
     if (!self.resume.armed) convScan_ResumeTimerStart(afterTalk);
 }
+void convScan_ResumeTimerRun(uint32_t ms) { self.resume.run(ms); }
+uint32_t convScan_ResumeTimerRemaining() { return osTimer_Remaining(self.resume.timer); }
 void convScan_ResumeTimerStop() { self.resume.stop(); }
 void convScan_ResumeTimerPause() { self.resume.pause(); }
 bool convScan_ResumeTimerExpired() { return self.resume.expired; }

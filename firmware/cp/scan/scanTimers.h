@@ -10,6 +10,8 @@ void convScan_ResetTimers(uint16_t list = 0);  // all stand still; their times a
 
 void convScan_ResumeTimerStart(bool afterTalk);
 void convScan_ResumeTimerContinue(bool afterTalk);  // or starts, if it has no time left
+void convScan_ResumeTimerRun(uint32_t ms);
+uint32_t convScan_ResumeTimerRemaining();
 void convScan_ResumeTimerStop();
 void convScan_ResumeTimerPause();
 bool convScan_ResumeTimerExpired();
