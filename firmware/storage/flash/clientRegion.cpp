@@ -21,6 +21,7 @@ constexpr size_t LONGEST_NAME = 29;
 constexpr ClientRegionClient defaultClients[] = {
     {.name = "eventJournal", .format = 0, .minimumSize = 512, .weight = 0},
     {.name = "groupCall", .format = 0, .minimumSize = 64, .weight = 0},
+    {.name = "mptGroupCall", .format = 0, .minimumSize = 16, .weight = 0},
 };
 
 // All of these lie in the kept RAM; what they point to is an address there.

@@ -1,10 +1,13 @@
 #include "trunking/mpt1327/mptControl.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
+#include "storage/flash/clientRegion.h"
 #include "trunking/codewords/mptParams.h"
 #include "trunking/mpt1327/mptBroadcasts.h"
 #include "trunking/mpt1327/mptIdentity.h"
@@ -30,7 +33,15 @@ constexpr uint8_t AS_UNIT = MPT_MATCH_OWN | MPT_MATCH_CALLER;
 constexpr uint32_t LATE_SECONDS = 10;
 constexpr uint32_t SILENT_CALL_MS = 20'000;  // the site has ended it by then
 
+// The group's call that the radio is in is kept over a restart. With other fields it needs another
+// format there.
+constexpr const char* KEPT_CALL = "mptGroupCall";
+static_assert(sizeof(MptGrant) == 14);
+constexpr uint32_t GOES_OFF_SLOTS = 28;  // 3 s: a radio that is switched off ends the call first
+
 constinit struct {
+    MptGrant* joined;       // kept; on channel 0: none
+    uint32_t goesOffSlots;  // in which it is still kept behind that call; 0: of before a restart
     MptGrant grant;
     MptGrant left;
     uint64_t lateMs;  // when the grant has been missed, or left; the radio joins it no earlier
@@ -136,6 +147,33 @@ bool hasLeft(const MptGrant& grant) {
            left.gtcChan == grant.gtcChan;
 }
 
+MptGrant& joinedCall() {
+    uint32_t size;
+    bool isNew;
+    if (!self.joined) {
+        self.joined = static_cast<MptGrant*>(clientRegion_Get(KEPT_CALL, &size, &isNew));
+    }
+    return *self.joined;
+}
+void noteJoined(const MptGrant& grant) {
+    const bool isOfGroup = grant.gtcMatch & MPT_MATCH_GROUP;
+    joinedCall() = isOfGroup && !grant.gtcData ? grant : MptGrant{};
+    self.goesOffSlots = GOES_OFF_SLOTS;
+}
+
+// As when an engine is started. The channel may be another call's by now.
+void returnBehindRestart() {
+    const bool isOfThisRun = self.goesOffSlots != 0;
+    if (isOfThisRun && --self.goesOffSlots != 0) return;
+    const MptGrant call = std::exchange(joinedCall(), {});
+    const bool isKept = call.gtcChan != 0 && !isOfThisRun && osTask_HasRestarted();
+    if (!isKept || mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT)) return;  // that grant is newer
+    self.grant = call;
+    self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
+    self.grant.isReturn = self.grant.mayBeAnothers = true;
+    comeLater();
+}
+
 // A call that nobody has announced: a group's, or one that is under way.
 void announce(const MptGrant& grant) {
     MptCall& call = mpt_Call();
@@ -165,6 +203,7 @@ bool follow(const MptGrant& grant, bool mayBeOver = false) {
     }
     if (mpt_IsReportWaiting() || (isOwnRequest() && !isOwnCall())) mpt_GiveWay();
     const bool isTooLate = mpt_IsOutgoingCancelled() || mpt_IsIncomingDeclined();
+    noteJoined(grant);
     mpt_Call().dataCall = grant.gtcData;
     if (mpt_GetCallPhase() == MPT_PHASE_INACTIVE && !mayBeOver) announce(grant);
     mpt_CloseOutgoing();
@@ -361,6 +400,7 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 }
 
 bool mpt_FollowLateGrant() {
+    returnBehindRestart();
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
     if (osClock_Milliseconds() < self.lateMs) return false;
     const bool isHere = mpt_IsSameSite(self.grant.site, hunt_GetCurrentSystemNumber());
@@ -387,7 +427,10 @@ void mpt_LookElsewhere() {
 bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
-void mpt_ForgetCall() { forgetCallOn(hunt_GetTrafficChannel()); }
+void mpt_ForgetCall() {
+    forgetCallOn(hunt_GetTrafficChannel());
+    joinedCall() = {};
+}
 
 void mpt_RememberGtc(bool goesOn) {
     const bool isOwnCall = self.grant.gtcMatch & MPT_MATCH_CALLER;
