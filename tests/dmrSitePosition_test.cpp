@@ -57,6 +57,26 @@ TEST(DmrSitePosition, TheRadioTellsItsPlaceOnlyWhereThePagesAllowIt) {
     }
 }
 
+// While the site waits for such an answer, it takes nobody's call.
+TEST(DmrSitePosition, WhoeverCallsOrRingsIsFoundAsWell) {
+    const SimSite site("dmr");
+    const auto caller = [&](TrunkedRadio& radio) {
+        takePlace(radio);
+        radio.dial("2002");
+        EXPECT_NE(radio.await("d4"), "");  // it rings there
+        for (const char* unit : {"2001", "2002"}) {
+            site.type(std::string("locate ") + unit);
+            EXPECT_TRUE(radio.awaitSite(site, unit + std::string(": position"), 1000)) << unit;
+        }
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        takePlace(radio);
+        radio.listen(8000);
+    };
+    sim_TrunkedFleet(SIM_DMR, {caller, called},
+                     [](Personality& pages) { pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1); });
+}
+
 // The emergency call that follows such a request goes to a group that the radio doesn't have.
 TEST(DmrSitePosition, ARequestWithARadiusMeansOnlyThoseWithinIt) {
     const SimSite site("dmr");

@@ -161,8 +161,9 @@ void routeGrant(const DmrMsg& message) {
     if (!hunt_BarsDataCalls()) deliver(&DmrPhaseTable::dataGrant, grant);
 }
 
-// Messages come also while a call is being set up, or rings, and while the radio sends one: two may
-// well write to each other at the same moment. What it has asked for itself is no such message.
+// Messages and polls come also while a call is being set up, or rings, and while the radio sends a
+// message: two may well write to each other at the same moment. What it has asked for itself is no
+// such message. A poll without an answer would keep the whole site from new calls for seconds.
 bool takesBesideCall(uint32_t source, bool isForMany) {
     if (source == dmrCall_OwnUnit() || (!isForMany && dmrAddr_IsGateway(source))) return false;
     if (self.phase == DMR_CALL_INCOMING) return true;
@@ -188,9 +189,10 @@ void routeAhoy(const DmrMsg& message) {
     const bool isOwnRequest =
         (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
     if (!isOwnRequest && !meansRadioOrCall<DmrAhoy>(message)) return;
-    const bool isMessage =
-        ahoy.serviceKind == DMR_SERVICE_SHORT_DATA || dmrIdle_IsStatusForUser(ahoy);
-    if (isMessage && takesBesideCall(ahoy.source, ahoy.isGroup)) return dmrIdle_OnAhoy(ahoy);
+    const bool isMessageOrPoll = ahoy.serviceKind == DMR_SERVICE_SHORT_DATA ||
+                                 ahoy.serviceKind == DMR_SERVICE_POLL ||
+                                 dmrIdle_IsStatusForUser(ahoy);
+    if (isMessageOrPoll && takesBesideCall(ahoy.source, ahoy.isGroup)) return dmrIdle_OnAhoy(ahoy);
     deliver(&DmrPhaseTable::ahoy, ahoy);
 }
 
