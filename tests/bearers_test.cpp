@@ -1619,6 +1619,25 @@ TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
     }
 }
 
+// Else nobody would hear him any more, nor he them, though his display says that he is in the call.
+TEST(Bearers, WhoeverHasCalledIsHeardFurtherOnOneThatHasStartedAnew) {
+    for (const char* calls : {INTENT, "emergency/v0/intent"}) {
+        withRadio([calls](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            app.put(calls);
+            EXPECT_TRUE(bearer.await("talk")) << calls;
+            bearer.start();  // it was killed, and doesn't know any more who is in the call
+            sim_RunFor(700);
+            bearer.join();
+            EXPECT_TRUE(bearer.await("answered")) << calls;
+            EXPECT_TRUE(bearer.await("talk")) << calls;
+            app.del(calls);
+            sim_RunFor(5000);
+        });
+    }
+}
+
 TEST(Bearers, WhoeverRefusesNothingButCallsTakesTexts) {
     withRadio([](Scene& scene) {
         scene.takeBearer();

@@ -688,16 +688,16 @@ void extCall_PostEnd(ExtEndReason reason) {
     extQueue_Post<extCall_End>(EXT_JOB_END, reason);
 }
 
-// The own call of a radio whose bearer was away is over, and an emergency calls again. In somebody
-// else's it stays if the bearer still knows of that, though maybe not of who takes part and talks:
-// also one that was killed has forgotten it.
+// The own call of a radio whose bearer was away is over, and an emergency calls again. In any other
+// it stays if the bearer still knows of that, though maybe not of who takes part and talks: also
+// one that was killed has forgotten it.
 void extCall_OnBearerBack(uint32_t bearer, bool wasAway) {
     if (bearer != self.bearer || !extCall_GetCurrent()) return;
-    if (self.current.originatedHere) {
-        if (wasAway) extCall_PostEnd(EXT_END_NO_SERVICE);
+    if (self.current.originatedHere && wasAway) return extCall_PostEnd(EXT_END_NO_SERVICE);
+    if (self.state == EXT_CALL_WAITING || self.state == EXT_CALL_DECLINING ||
+        self.state == EXT_CALL_RELEASING) {
         return;
     }
-    if (self.state == EXT_CALL_DECLINING || self.state == EXT_CALL_RELEASING) return;
     api_VoiceBearerPostSetMembership(
         bearer, self.current.sessionId, self.current.code,
         self.state == EXT_CALL_OFFERED ? MEMBERSHIP_RINGING : MEMBERSHIP_ACCEPT);
