@@ -139,19 +139,22 @@ TEST(Controller, ChoosesAChannelAmidSpeechOverDmr) {
     }
 }
 
-// It writes both lines at once. Else PTT would speak to the channel's whole group.
+// It writes its lines at once, perhaps with PTT. Else that would speak to the channel's whole
+// group.
 TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
-    const auto calls = [] {
-        SimController port;
-        sim_RunUntil(3000);
-        port.send("g020001");
-        port.send("d72002");
-        sim_RunFor(500);
-        port.ask("f91", 1000);
-    };
-    for (uint64_t seed = 1; seed <= 3; seed++) {  // tasks take turns otherwise each time
-        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls)}, seed);
-        EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D20007D1"), 2u) << air;
+    for (const uint32_t beforeTalkMs : {0, 10, 500}) {
+        const auto calls = [=] {
+            SimController port;
+            sim_RunUntil(3000);
+            port.send("g020001");
+            port.send("d72002");
+            if (beforeTalkMs != 0) sim_RunFor(beforeTalkMs);
+            port.ask("f91", 1000);
+        };
+        for (uint64_t seed = 1; seed <= 3; seed++) {  // tasks take turns otherwise each time
+            const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls)}, seed);
+            EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D20007D1"), 2u) << air;
+        }
     }
 }
 

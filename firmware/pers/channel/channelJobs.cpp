@@ -193,7 +193,7 @@ void svc_Free(Service* service) {
         if (level == service) level = nullptr;
     }
     const bool comesBack = isPosition(service->serviceKind);
-    if (comesBack || pers_IsChannelChoice(service->serviceKind)) {
+    if (comesBack || isDmrCall(*service) || pers_IsChannelChoice(service->serviceKind)) {
         osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
     }
     const auto releaseData = service->handlers.releaseData;
@@ -305,6 +305,7 @@ void start(Service* service) {
     if (awaitOwnReport(service)) return;
     service->starting = false;
     service->startMs = osClock_Milliseconds();
+    if (isDmrCall(*service)) osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);  // when it has started
     if (service->handlers.start) service->handlers.start(service->data);
     svc_Arbitrate();
 }
@@ -537,6 +538,13 @@ bool isInWayOfSpeech() {
     return isPosition(pers_CurrentServiceKind()) &&
            (persScan_IsActive() || current()->channel != pers_GetLastUserTarget() ||
             cpSvcLink_ReadFlagOfIndex(current()->channel));
+}
+
+// PTT right behind the choice of a unit is for that one, not for the channel's group.
+bool isUnitAboutToBeCalled() {
+    const Service* service = current();
+    if (service && isDmrCall(*service)) return service->starting;
+    return next() && isDmrCall(*next()) && (!service || pers_IsChannelChoice(service->serviceKind));
 }
 
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless
@@ -813,7 +821,7 @@ bool pers_HurryChannelChoice() {
         endMessage();
         return true;
     }
-    if (locBearer_IsInWayOfSpeech()) return true;
+    if (locBearer_IsInWayOfSpeech() || isUnitAboutToBeCalled()) return true;
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();
