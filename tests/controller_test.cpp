@@ -172,6 +172,25 @@ TEST(Controller, TakesACallBackThatWaitsForTheUser) {
     }));
 }
 
+// Else whoever only hears calls would miss what it says.
+TEST(Controller, TalksBehindTheTonesOfItsCallOnTheChannelThatItHasJustChosen) {
+    sim_Fleet({{[] {
+                   sim_StartRadio();
+                   SimController port;
+                   sim_RunUntil(3000);
+                   for (const char* line : {"g010005", "d012346-12345", "f91"}) port.send(line);
+                   sim_RunFor(4000);
+               }},
+               {[] {
+                   sim_StartRadio();
+                   SimController port;
+                   sim_RunUntil(2000);
+                   port.send("g010005");
+                   sim_RunUntil(6000);
+                   EXPECT_NE(port.heard().find("r00000FF12345"), std::string::npos);
+               }}});
+}
+
 // What ends its speech leaves it free to talk again, and its late f90 ends nobody else's.
 TEST(Controller, TalksNoLongerThanAnyOther) {
     Personality pages = pages_Default();

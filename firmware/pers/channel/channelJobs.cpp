@@ -154,6 +154,10 @@ bool isDmrCall(const Service& service) {
     return service.serviceKind >= SERVICE_DMR_CALL && service.serviceKind <= SERVICE_DMR_OTHER_CALL;
 }
 
+bool isCall(const Service& service) {  // of the user's own
+    return isDmrCall(service) || pers_IsOwnCall(service.serviceKind);
+}
+
 // An alert waits until nothing else is to be shown, and holds up nobody.
 bool goesBefore(const Service& service, const Service& other) {
     const auto isAlert = [](const Service& any) {
@@ -193,7 +197,7 @@ void svc_Free(Service* service) {
         if (level == service) level = nullptr;
     }
     const bool comesBack = isPosition(service->serviceKind);
-    if (comesBack || isDmrCall(*service) || pers_IsChannelChoice(service->serviceKind)) {
+    if (comesBack || isCall(*service) || pers_IsChannelChoice(service->serviceKind)) {
         osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
     }
     const auto releaseData = service->handlers.releaseData;
@@ -305,7 +309,7 @@ void start(Service* service) {
     if (awaitOwnReport(service)) return;
     service->starting = false;
     service->startMs = osClock_Milliseconds();
-    if (isDmrCall(*service)) osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);  // when it has started
+    if (isCall(*service)) osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);  // when it has started
     if (service->handlers.start) service->handlers.start(service->data);
     svc_Arbitrate();
 }
@@ -540,11 +544,11 @@ bool isInWayOfSpeech() {
             cpSvcLink_ReadFlagOfIndex(current()->channel));
 }
 
-// PTT right behind the choice of a unit is for that one, not for the channel's group.
-bool isUnitAboutToBeCalled() {
+// PTT right behind a call is for whom that calls, not for the whole channel.
+bool isCallAboutToBegin() {
     const Service* service = current();
-    if (service && isDmrCall(*service)) return service->starting;
-    return next() && isDmrCall(*next()) && (!service || pers_IsChannelChoice(service->serviceKind));
+    if (service && isCall(*service)) return service->starting;
+    return next() && isCall(*next()) && (!service || pers_IsChannelChoice(service->serviceKind));
 }
 
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless
@@ -821,7 +825,7 @@ bool pers_HurryChannelChoice() {
         endMessage();
         return true;
     }
-    if (locBearer_IsInWayOfSpeech() || isUnitAboutToBeCalled()) return true;
+    if (locBearer_IsInWayOfSpeech() || isCallAboutToBegin()) return true;
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();
