@@ -369,6 +369,21 @@ TEST(Applications, HearNothingOfAStatusThatTheUserTriesAgainOrGivesUp) {
         pages);
 }
 
+// Else it would go to others, who are on the former one.
+TEST(Applications, ATextRightBehindTheChoiceOfAChannelGoesThere) {
+    const auto writes = [](SimApplication& app) {
+        EXPECT_EQ(app.put(app.get("comms/v0").substr(5) + "?index=0"), "2.04");
+        const std::string sent = app.sendText("dmr-group:101", "Hello");
+        sim_RunUntil(8000);
+        EXPECT_EQ(app.text(sent), "delivered 'Hello' dmr-unit:2001 > dmr-group:101");
+    };
+    const auto isThere = [](SimApplication& app) {
+        sim_RunUntil(8000);
+        EXPECT_EQ(app.latestText(), "received 'Hello' dmr-unit:2001 > dmr-group:101");
+    };
+    sim_Fleet({radioOn(SIM_DMR_REPEATER, writes), radioOn(SIM_DMR_DIRECT, isThere)});
+}
+
 TEST(Applications, WriteWhereAScanHasTextsThoughItHasStoodElsewhere) {
     Personality pages = onDmr();
     scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});

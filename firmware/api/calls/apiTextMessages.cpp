@@ -6,6 +6,7 @@
 
 #include "api/calls/messageLists.h"
 #include "api/core/apiEncoding.h"
+#include "cp/channel/presentChannel.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
@@ -165,14 +166,22 @@ AddressRecord ownAddressOn(ChannelEntry channel) {
     return own;
 }
 
-void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) {
+void useChannel(ChannelEntry present) {
     const ChannelEntry channel = self.selector =
-        api_MessageChannel(hasTexts, notice.channel, self.selector);
+        api_MessageChannel(hasTexts, present, self.selector);
     self.isDigital = channel != CHANNEL_OF_SYSTEM && dbGet_IsDmrChannel(channel);
     if (channel == CHANNEL_OF_SYSTEM) return;
     self.ownOnChannel = ownAddressOn(channel);
     const TextMode mode = dbGet_TextMode(channel);
     setLimits(mode.longest, mode.coding);
+}
+
+void apiTextMsg_OnSelectionChanged(const SelectionNotice& notice) { useChannel(notice.channel); }
+
+// An application that has just chosen a channel writes there, also before the radio tells of it.
+void useChosenChannel() {
+    const ChannelEntry chosen = radioSvc_QueryProviderValue16();
+    if (self.selector != CHANNEL_OF_SYSTEM && chosen < CHANNEL_OF_SYSTEM) useChannel(chosen);
 }
 
 void apiTextMsg_OnDialCapabilities(const DialServices& notice) {
@@ -264,6 +273,7 @@ ApiResult refuseSending() {
 
 ApiResult send(const ApiQuery& query, ApiAnswer& answer) {
     if (query.request.payload.empty()) return api_Refuse(COAP_BAD_REQUEST, "No payload");
+    useChosenChannel();
     if (const ApiResult refusal = refuseSending(); refusal.outcome != OUTCOME_DONE) return refusal;
     api_TextMessageSendRequest request{};
     AddressRecord to{};
