@@ -402,7 +402,9 @@ void tellIncomingEnded(TrunkEvent event) {
 
 void tellOutgoingEnded(TrunkEvent event) {
     if (event == TRUNK_EVENT_DIVERSION_SET) lastCall_Save();
-    if (event == TRUNK_EVENT_DIVERSION_CANCELLED) lastCall_Clear();
+    if (event == TRUNK_EVENT_DIVERSION_CANCELLED) {
+        lastCall_End(callMgr_GetCurrentRequest().serviceOptions);
+    }
     const bool isGroupList = callMgr_GetCurrentRequest().kind == TRUNK_REQUEST_GAS;
     if (!isToBeShown() || (event == TRUNK_EVENT_CANCELLED && isGroupList && !self.isShown)) return;
     tellOutgoing(endingOf(event).status);

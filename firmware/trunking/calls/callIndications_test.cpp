@@ -77,6 +77,11 @@ TEST(TrunkedIndications, ADiversionIsShownUntilItIsCancelledOrACallComes) {
         EXPECT_EQ(divert("*412*42", TRUNK_EVENT_DIVERSION_SET),
                   "Data diverted / Unit 202 / Groups  Menu");
         EXPECT_FALSE(isShown(divert("#41#", TRUNK_EVENT_DIVERSION_CANCELLED)));
+        divert("*41*42", TRUNK_EVENT_DIVERSION_SET);
+        EXPECT_EQ(divert("#44*41", TRUNK_EVENT_DIVERSION_CANCELLED),
+                  "All diverted / Unit 202 / Groups  Menu");
+        EXPECT_EQ(divert("#412#", TRUNK_EVENT_DIVERSION_CANCELLED),
+                  "Calls diverted / Unit 202 / Groups  Menu");
         divert("*411*42", TRUNK_EVENT_DIVERSION_SET);
     });
     EXPECT_TRUE(sim_WithSameRadio([&] {

@@ -92,6 +92,8 @@ void store(const StoredDiversion& stored) {
     lastCall_Publish(stored);
 }
 
+void lastCall_Clear() { store({.scheme = TRUNK_SCHEME_MPT}); }
+
 void fillAddress(StoredDiversion& stored, const TrunkCallRecord& record) {
     const TrunkAddressParts parts = trunkAddr_Split(record.calledAddress.address);
     stored.scheme = parts.scheme;
@@ -194,7 +196,14 @@ void lastCall_Save() {
     if (self.asked.lastFlags != 0) store(std::exchange(self.asked, {}));
 }
 
-void lastCall_Clear() { store({.scheme = TRUNK_SCHEME_MPT}); }
+void lastCall_End(uint8_t options) {
+    const uint32_t ended = (options & DIVERT_KINDS) / DIVERT_SPEECH;
+    StoredDiversion stored = load();
+    if (!(options & DIVERT_OWN) || stored.lastFlags == 0) return;
+    stored.lastFlags = stored.lastFlags & ~ended;
+    if (stored.lastFlags == 0) return lastCall_Clear();
+    store(stored);
+}
 void lastCall_Show() { lastCall_Publish(load()); }
 
 void lastCall_ClearIfFlagged(uint32_t flags, const TrunkAddressParts& caller) {
