@@ -1206,6 +1206,27 @@ TEST(MptCalls, WhoeverComesBackToHisGroupHearsItsCallButNobodyElseOnItsChannel) 
     }
 }
 
+// Its channel may have become another call's meanwhile, and only the site knows.
+TEST(MptCalls, WhoeverComesBackFromAnotherGroupsCallAndTalksAtOnceIsHeard) {
+    const SimSite site("mpt");
+    const auto member = [&](TrunkedRadio& radio) {
+        listenUntil(radio, 5);
+        simPanel_Press("down");
+        listenUntil(radio, 6);
+        site.type("call 6001");
+        listenUntil(radio, 8);
+        simPanel_Press("up");
+        sim_RunFor(100);
+        talkBetween(radio, 8, 12);
+    };
+    const auto colleague = [](TrunkedRadio& radio) {
+        talkBetween(radio, 2, 4);
+        listenUntil(radio, 11);
+        EXPECT_TRUE(panelSays("audio", HEARS_37)) << simPanel_Text();
+    };
+    sim_MptFleet(site, {member, colleague});
+}
+
 TEST(MptCalls, WhoeverChoosesAGroupWhoseCallIsOverIsSoonWithinReach) {
     const SimSite site("mpt");
     const auto talks = [](TrunkedRadio& radio) {

@@ -93,6 +93,7 @@ bool wants(const MptGrant& grant) {
 
 // Whoever writes one message after the other would else be deaf to his group until the last one.
 bool wantsLate(const MptGrant& grant) {
+    if (grant.mayBeAnothers && isOwnCall()) return false;  // the site knows, and answers sooner
     if (!mpt_LooksFirst()) return wants(grant);
     return !mpt_AwaitsData() && wantsGroupCall(grant.gtcData, radioSvc_IsStunnedOrKilled());
 }
