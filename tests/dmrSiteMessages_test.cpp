@@ -240,6 +240,26 @@ TEST(DmrSiteMessages, APositionIsPolledAndGoesAlongWithRequests) {
         simDmr_Printed(site, {"C_UDTHU 2002 to 2001", "C_UDTHU 2001 to site", "status 5 from"}));
 }
 
+// As a control room's computer, which polls one vehicle after the other.
+TEST(DmrSiteMessages, WhoeverPollsIsReachedByOthersMeanwhile) {
+    for (const std::string line : {"status 2001 5", "text 2001 Hi", "locate 2001"}) {
+        SCOPED_TRACE(line);
+        SimSite site("dmr");
+        const auto asker = [&](TrunkedRadio& radio) {
+            simDmr_At(4);
+            site.type(line);
+            radio.send("840007D20005");
+            EXPECT_NE(radio.await("810007d2", 2000), "");
+        };
+        const auto asked = [](TrunkedRadio& radio) { radio.listen(8000); };
+        simDmr_Calls(site, {asker, asked}, [](Personality& pages) {
+            pages.set(airOptions_fixedPosition, 0, 0, 1);
+            pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
+        });
+        EXPECT_EQ(site.timesPrinted("C_AHOY  2000 to 2001"), 1u) << site.printed();
+    }
+}
+
 TEST(DmrSiteMessages, APollForTheStatusGetsThePositionOnlyWhereThePagesAllowIt) {
     for (const bool allowed : {false, true}) {
         SCOPED_TRACE(allowed);

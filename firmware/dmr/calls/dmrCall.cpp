@@ -167,7 +167,7 @@ void routeGrant(const DmrMsg& message) {
 bool takesBesideCall(uint32_t source, bool isForMany) {
     if (source == dmrCall_OwnUnit() || (!isForMany && dmrAddr_IsGateway(source))) return false;
     if (self.phase == DMR_CALL_INCOMING) return true;
-    return self.phase == DMR_CALL_OUTGOING && (isForMany || !dmrOutgoing_AsksForData());
+    return self.phase == DMR_CALL_OUTGOING && (isForMany || !dmrOutgoing_AsksForDataOf(source));
 }
 
 void routeUdt(const DmrMsg& message) {

@@ -445,9 +445,10 @@ void dmrOutgoing_Submit(const DmrOutgoingRequest& outgoing) {
 }
 
 bool dmrOutgoing_IsIdle() { return !self.isUnderWay; }
-bool dmrOutgoing_AsksForData() {
+bool dmrOutgoing_AsksForDataOf(uint32_t party) {
     const uint8_t kind = request().serviceKind;
-    return self.isUnderWay && (kind == DMR_SERVICE_POLL || kind == DMR_SERVICE_MAKER);
+    const bool asksForData = kind == DMR_SERVICE_POLL || kind == DMR_SERVICE_MAKER;
+    return self.isUnderWay && asksForData && request().target == party;
 }
 
 bool dmrOutgoing_IsGroupTarget(uint32_t group) {

@@ -24,7 +24,7 @@ struct DmrOutgoingRequest {
 };
 void dmrOutgoing_Submit(const DmrOutgoingRequest& outgoing);
 bool dmrOutgoing_IsIdle();
-bool dmrOutgoing_AsksForData();                  // and not only whether it is taken
+bool dmrOutgoing_AsksForDataOf(uint32_t party);  // and not only whether a message is taken
 bool dmrOutgoing_IsGroupTarget(uint32_t group);  // of the call that is being set up
 
 void dmrOutgoing_OnNewSite();
