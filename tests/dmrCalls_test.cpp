@@ -2769,11 +2769,19 @@ TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
 // A repeater repeats the end of the call meanwhile.
 TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
     const SimSite repeater("repeater");
-    for (const bool isAnswered : {false, true}) {
-        SCOPED_TRACE(isAnswered);
-        const auto calls = [] {
-            SimController().ask("d72002");
-            simDmr_Talk(3000, 4000);
+    enum Way : uint8_t { UNANSWERED, ANSWERED, BY_CONTROLLER };
+    for (const Way way : {UNANSWERED, ANSWERED, BY_CONTROLLER}) {
+        SCOPED_TRACE(way);
+        const auto calls = [=] {
+            SimController controller;
+            controller.ask("d72002");
+            if (way == BY_CONTROLLER) {
+                sim_RunUntil(3000);
+                controller.ask("f91", 1000);
+                controller.ask("f90");
+            } else {
+                simDmr_Talk(3000, 4000);
+            }
             sim_RunUntil(6200);
             simPanel_Press("left");
             sim_RunUntil(7000);
@@ -2781,7 +2789,7 @@ TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
             simDmr_Talk(7000, 9000);
         };
         const auto called = [=] {
-            if (isAnswered) simDmr_Talk(4500, 5500);
+            if (way == ANSWERED) simDmr_Talk(4500, 5500);
             EXPECT_TRUE(simDmr_HearsAt(8500));
         };
         const auto colleague = [] { EXPECT_TRUE(simDmr_HearsAt(8500)); };

@@ -58,7 +58,8 @@ constinit struct {
     bool hasSpeechKey;   // of encrypted speech; known before the call where a position comes first
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
-    bool hasChosen;  // another party than that of the call, or none
+    bool hasChosen;        // another party than that of the call, or none
+    RadioChannel channel;  // to which that belongs
     struct {
         DmrTrackedCall party;  // whom PTT still calls, though his hang time is over
         RadioChannel channel;
@@ -375,6 +376,10 @@ void dmrConv_CallTrackingInit() {
     self.call = self.own = {};
     self.talker = self.inNeed = self.helped = 0;
     self.selectionHeld = self.hasSpeechKey = self.hasTalked = false;
+    // A channel also begins anew behind a call that its user has ended, and the repeater still
+    // tells of that.
+    const RadioChannel channel = dmrConv_GetConfig().channel;
+    if (!self.saved && std::exchange(self.channel, channel) != channel) self.hasChosen = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);
     dmrConv_SetPrivacySlotHandler(dmrConv_OnPrivacySlot);
 }
@@ -383,10 +388,8 @@ void dmrConv_CallTrackingStop() {
     dmrMacRx_ClearRaw();
     dmrConv_SetPrivacySlotHandler(nullptr);
     dmrConv_StopHangTimer();
-    if (!self.saved) {  // PERS also shows a call that PTT was to begin
-        dmrConv_EndCall(self.own.destination != 0);
-        self.hasChosen = false;
-    }
+    // PERS also shows a call that PTT was to begin.
+    if (!self.saved) dmrConv_EndCall(self.own.destination != 0);
     if (self.audible) setAudible(false);
 }
 
