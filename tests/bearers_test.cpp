@@ -1638,6 +1638,27 @@ TEST(Bearers, WhoeverHasCalledIsHeardFurtherOnOneThatHasStartedAnew) {
     }
 }
 
+// Its network has missed the radio meanwhile.
+TEST(Bearers, AnEmergencyCallsAgainWhereItsCallHasEndedWhileTheBearerWasGone) {
+    for (const bool isKilled : {false, true}) {
+        withRadio([isKilled](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            app.put("emergency/v0/intent");
+            EXPECT_TRUE(bearer.await("talk"));
+            bearer.isSilent = true;
+            bearer.type("hangup");
+            while (!isKilled && scene.hasService()) sim_RunFor(100);
+            sim_RunFor(1000);
+            bearer.isSilent = false;
+            if (isKilled) bearer.join();
+            EXPECT_TRUE(bearer.await("emergency call to dmr-group:101")) << isKilled;
+            app.del("emergency/v0/intent");
+            sim_RunFor(5000);
+        });
+    }
+}
+
 TEST(Bearers, WhoeverRefusesNothingButCallsTakesTexts) {
     withRadio([](Scene& scene) {
         scene.takeBearer();

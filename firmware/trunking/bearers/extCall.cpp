@@ -32,6 +32,7 @@ enum : int {
 constexpr uint32_t DIAL_MS = 3000, MEMBERSHIP_MS = 4500, TALK_MS = 2000, LEAVE_MS = 1500;
 constexpr uint32_t GRANT_KEPT_MS = 500;
 constexpr uint32_t END_KNOWN_MS = 1500;       // after a refusal that the call's end explains
+constexpr uint32_t NEWS_MS = 5000;            // for a bearer that is back to tell what has happened
 constexpr uint32_t LONGEST_ANSWER_MS = 4000;  // the client takes none that comes later
 constexpr uint32_t TALKER_WITHOUT_NUMBER = UINT32_MAX;  // at a telephone
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
@@ -56,6 +57,7 @@ constinit struct {
     bool suspended = true;
     ExtCallState returnState;                  // when a talk request comes to nothing
     uint64_t refusedUntilMs;                   // though nobody talked: the call may have been over
+    uint64_t newsUntilMs;                      // from a bearer that is back
     std::optional<uint64_t> unansweredFromMs;  // since the radio itself has talked
     bool grantPending;  // the bearer has granted talk for the key that set the call up
     bool bearerTransmits;
@@ -461,6 +463,13 @@ void onTalker(const SessionEvent& event) {
 
 // --- A call's end
 
+// Its network may have missed the radio, and nobody has ended his call for help.
+bool wasForAbsence() {
+    const bool isBack = osClock_Milliseconds() < self.newsUntilMs;
+    return self.current.emergency && self.current.originatedHere &&
+           (isBack || !extCount_IsAvailable(self.bearer));
+}
+
 // A single call for help is over then, as at a site.
 bool wasForSilence() {
     return self.state != EXT_CALL_RECEIVING && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
@@ -484,8 +493,9 @@ void tellEndByReason() {
             return tellEnd(TERM_CLEAR_NO_SERVICE, limited);
         case EXT_END_NORMAL:
         case EXT_END_NOT_JOINED:
-            return tellEnd(TERM_CLEAR_NORMAL,
-                           wasForSilence() ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CANCELLED);
+            return tellEnd(TERM_CLEAR_NORMAL, wasForSilence() || wasForAbsence()
+                                                  ? TRUNK_EVENT_FAILED
+                                                  : TRUNK_EVENT_CANCELLED);
     }
 }
 
@@ -693,6 +703,7 @@ void extCall_PostEnd(ExtEndReason reason) {
 // one that was killed has forgotten it.
 void extCall_OnBearerBack(uint32_t bearer, bool wasAway) {
     if (bearer != self.bearer || !extCall_GetCurrent()) return;
+    self.newsUntilMs = osClock_Milliseconds() + NEWS_MS;
     if (self.current.originatedHere && wasAway) return extCall_PostEnd(EXT_END_NO_SERVICE);
     if (self.state == EXT_CALL_WAITING || self.state == EXT_CALL_DECLINING ||
         self.state == EXT_CALL_RELEASING) {

@@ -47,7 +47,8 @@ void extCall_SetUp(const CallSetupRequest& request);
 void extCall_OnPtt(TrunkKey key);
 void extCall_End(ExtEndReason reason);
 void extCall_PostEnd(ExtEndReason reason);
-void extCall_OnBearerBack(uint32_t bearer, bool wasAway);  // it has registered, maybe again
+// It has registered, maybe again, or found its network.
+void extCall_OnBearerBack(uint32_t bearer, bool wasAway);
 
 void extCall_AdoptOffered(const CallControlRecord& record, uint32_t bearer);
 void extCall_Respond(Membership membership);

@@ -305,7 +305,9 @@ bool extCount_IsAvailable(uint32_t bearer) {
 }
 
 void extCount_OnBearerAvailability(uint32_t bearer, bool available) {
+    const bool isBack = available && !extCount_IsAvailable(bearer);
     if (bearer < BEARER_PLACES) self.available[bearer] = available;
+    if (isBack) extCall_OnBearerBack(bearer, false);
     if (!self.counts) return;
     if (bearer == extCall_Bearer()) applyAvailability(available);
     if (available) extSession_SelectPending();
