@@ -380,3 +380,21 @@ TEST(DmrSiteMessages, ATextToItsGroupComesWhileTheRadioRegistersAgain) {
                      radio.listen(5000);
                  }});
 }
+
+// The site grants that call only once.
+TEST(DmrSiteMessages, WhoeverWritesAsSoonAsHeHasRegisteredJoinsTheCallThatHisGroupHasMeanwhile) {
+    const SimSite site("dmr");
+    simDmr_Calls(site, {[&](TrunkedRadio& radio) {
+                     site.type("answer ignore");
+                     site.type("reregister");
+                     ASSERT_TRUE(radio.awaitTrace("ForceReg"));
+                     site.type("call 101");
+                     radio.listen(500);
+                     radio.send("800007D00005");
+                     site.type("answer accept");
+                     radio.listen(5000);
+                     EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call");
+                     site.type("clear");
+                     radio.listen(1000);
+                 }});
+}

@@ -251,7 +251,7 @@ void routeKeptGrant(uint16_t channelWord) {
     std::optional<KeptGrant> kept = std::exchange(self.kept, {});
     const bool isOfSite = kept && kept->channelWord == channelWord;
     if (!isOfSite || osClock_Milliseconds() >= kept->untilMs) return;
-    if (self.phase != DMR_CALL_INACTIVE) return;
+    if (self.phase > DMR_CALL_OUTGOING) return;
     kept->message.fields = &kept->grant;
     routeGrant(kept->message);
 }
