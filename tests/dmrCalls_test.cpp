@@ -337,17 +337,20 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
 
 // The choice was refused, yet it ended the call: his next words went to the whole group.
 TEST(DmrCalls, AChannelThatIsChosenAmidAnAnswerLeavesTheCallAsItIs) {
-    for (const bool byController : {true, false}) {
+    enum Chooser : uint8_t { CONTROLLER, CONTROLLER_THAT_TALKS, APPLICATION };
+    for (const Chooser chooser : {CONTROLLER, CONTROLLER_THAT_TALKS, APPLICATION}) {
+        SCOPED_TRACE(chooser);
         const auto answers = [=] {
             sim_RunUntil(4800);
-            buttons_Talk(true);
             SimController port;
+            const bool byPort = chooser == CONTROLLER_THAT_TALKS;
+            byPort ? port.send("f91") : buttons_Talk(true);
             SimApplication app;
             const std::string list = app.get("comms/v0").substr(strlen("2.05 "));
             sim_RunUntil(6000);
-            byController ? port.send("g020002") : void(app.put(list + "?index=1"));
+            chooser == APPLICATION ? void(app.put(list + "?index=1")) : port.send("g020002");
             sim_RunUntil(7000);
-            buttons_Talk(false);
+            byPort ? port.send("f90") : buttons_Talk(false);
             simDmr_Talk(8000, 10'000);
         };
         const auto caller = [] {

@@ -294,3 +294,4 @@ void pers_EndSerialTalk() {
 }
 
 bool pers_IsSerialTalkOn() { return self.serialKey != CHANNEL_USER_NONE; }
+bool pers_IsUserTalking() { return linkSlot_AnyBusy() || pers_IsSerialTalkOn(); }

@@ -55,3 +55,4 @@ void pers_OnTalkPermitNotice(const SerialKey& key);  // PTT of a controller
 void pers_ReplaySerialTalk();                        // if it waits for the user's channel
 void pers_EndSerialTalk();                           // until the controller presses again
 bool pers_IsSerialTalkOn();
+bool pers_IsUserTalking();  // by his own key or his controller's

@@ -8,6 +8,7 @@
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelSettings.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
@@ -23,7 +24,6 @@
 #include "pers/records/clockRequests.h"
 #include "pers/records/inbox.h"
 #include "pers/talk/monitorLevel.h"
-#include "pers/talk/talkKeys.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osBoot.h"
 #include "platform/osHeap.h"
@@ -389,7 +389,7 @@ void pers_OnUserChannelMessage(const ChannelRequest& message) {
     request.done = userChan_OnServiceResult;
     request.mandatory = message.senderHost == HOST_SERIAL_PORT;
     // The user's answer to a call refuses it, and must not lose that call over it.
-    const bool answers = pers_IsReceivedCall(pers_CurrentServiceKind()) && linkSlot_AnyBusy();
+    const bool answers = pers_IsReceivedCall(pers_CurrentServiceKind()) && pers_IsUserTalking();
     if (answers && pers_IsChannelHeld()) {
         return userChan_OnServiceResult(SUBMIT_REFUSED, ACT_NO_SLOT, request.requester, 0);
     }

@@ -78,9 +78,6 @@ uint16_t chanLevel_CurrentPersonality() {
 
 bool flag(ParamField field, uint16_t profile) { return paramDb_ReadField(field, profile) != 0; }
 
-// By his own key or his controller's.
-bool speaks() { return linkSlot_AnyBusy() || pers_IsSerialTalkOn(); }
-
 // --- The timer, which stands still while something is heard or sent
 
 bool isTimed(ChannelLevelState state) {
@@ -386,7 +383,7 @@ void chanLevel_EndModes() {
 }
 
 void chanLevel_Suspend() {
-    self.isData &= !speaks();
+    self.isData &= !pers_IsUserTalking();
     if (!self.timer || !osTimer_IsRunning(self.timer)) return;
     self.remainingMs = osTimer_Remaining(self.timer);
     osTimer_Stop(self.timer);
@@ -398,7 +395,7 @@ void chanLevel_Resume() {
     const bool restarts = (self.timerRestarts || isForHelp()) && !self.isData;
     osTimer_Start(self.timer, restarts ? std::max(periodMs(), remainingMs) : remainingMs);
 }
-void chanLevel_OnData() { self.isData = !speaks(); }
+void chanLevel_OnData() { self.isData = !pers_IsUserTalking(); }
 
 void chanLevel_OnChannelEntered() {
     chanLevel_Step(MONITOR_END_HELD);
