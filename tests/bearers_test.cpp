@@ -1161,6 +1161,23 @@ TEST(Bearers, WhoeverCallsHisGroupWhileTheBearerHangsHearsItAfterwards) {
     });
 }
 
+// His radio has restarted since.
+TEST(Bearers, WhoeverHasEndedHisCallForHelpHearsWhatItsCallGoesOnWith) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        bearer.groupsTalkOn = true;
+        bearer.type("call 101");
+        bearer.session.incoming = bearer.session.emergency = true;
+        bearer.session.has_incoming = bearer.session.has_emergency = true;
+        bearer.resources["voice/sessions/" + std::to_string(bearer.sessionId)].payload =
+            example_Encode(bearer.session);
+        scene.takeBearer();
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(1000);
+        EXPECT_EQ(simPanel_Text(), "Workshop / 9001 / End  Menu");
+    });
+}
+
 TEST(Bearers, WhoeverIsBackInHisGroupHearsItsCallAgain) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;

@@ -65,10 +65,10 @@ bool returnsTo(uint32_t bearer, uint32_t sessionId) {
 }
 
 // It counts as somebody else's call, though he may have begun it.
-void comeBackTo(uint32_t bearer, uint32_t sessionId) {
+void comeBackTo(uint32_t bearer, uint32_t sessionId, bool wasOwnHelp = false) {
     self.returnsOn = bearer;
     self.returnsTo = sessionId;
-    self.wasOwnHelp = false;
+    self.wasOwnHelp = wasOwnHelp;
 }
 
 void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessions) {
@@ -150,7 +150,7 @@ uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
     if (record.originatedHere && isOpen && entry.state < ENTRY_TAKEN_UP && isForgotten(entry)) {
         const bool mayGoOn = extAddr_IsGroupLike(record.party.scheme) && !record.receiveOnly;
         const bool wasLeft = entry.lastAnswer != MEMBERSHIP_NONE;  // by its user
-        if (mayGoOn && !wasLeft && !record.emergency) comeBackTo(entry.bearer, record.sessionId);
+        if (mayGoOn && !wasLeft) comeBackTo(entry.bearer, record.sessionId, record.emergency);
         api_VoiceBearerPostLeave(entry.bearer, record.sessionId);
     }
     if (record.originatedHere || !isOpen || entry.state >= ENTRY_TAKEN_UP) return RANK_NONE;
@@ -234,9 +234,7 @@ void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool co
     const bool hasFormer = call.emergency && !returnsTo(bearer, call.sessionId) &&
                            extSession_Find(self.returnsOn, self.returnsTo);
     if (comesBack && !hasFormer) {
-        self.returnsOn = bearer;
-        self.returnsTo = call.sessionId;
-        self.wasOwnHelp = call.emergency;
+        comeBackTo(bearer, call.sessionId, call.emergency);
     } else if (returnsTo(bearer, call.sessionId)) {
         self.returnsTo = 0;
     }
