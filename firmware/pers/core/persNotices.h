@@ -126,7 +126,7 @@ struct CallNoticeB : TaskMessageBody {
 };
 struct CallModeNotice : PersMessage {  // starts the call log
     static constexpr uint16_t ID = 0x2C2B;
-    uint8_t changed;  // what it has kept is dropped
+    uint8_t changed;  // another system: only what nobody has seen is kept
     uint8_t flag;     // the log of conventional channels, not that of trunked systems
     uint32_t mode;    // InboxMode
     uint8_t option;   // these two go to the user interface

@@ -377,6 +377,21 @@ void removeAlarmsOf(uint32_t number) {
 
 void setPermitted(uint32_t mask) { self.permitted = mask; }
 
+// Where numbers are another system's, whoever they come from can't be called back.
+void keepNews() {
+    for (uint8_t i = block.count; i-- > 0;) {
+        InboxEntry& entry = block.entries[i];
+        if (entry.isSeen) {
+            inboxStore_Erase(self.store, i);
+            continue;
+        }
+        entry.scheme = 0;
+        entry.prefix = entry.ident = 0;
+        std::ranges::fill(entry.numbers, 0);
+    }
+    block.current = 0;
+}
+
 // An emergency that the user has seen is no news: another one has its turn, then what came behind
 // them. Whoever has scrolled has seen them all.
 void onSeen(uint8_t edition) {
@@ -409,14 +424,17 @@ void recQueue_Start(const CallModeNotice& request) {
     self.option = request.option;
     self.setting = request.value;
     self.clearsItself = request.lastFlag != 0;
-    const bool isKept = !request.changed && inboxStore_Load(self.store);
+    const bool mayKeep = !request.changed || !self.clearsItself;
+    const bool isKept = mayKeep && inboxStore_Load(self.store);
     block.mode = request.mode;
     if (request.mode > INBOX_OFF) sysErr_Record(ERROR_MODE, request.mode);
     if (!isKept) {
         inboxStore_Empty(self.store);
-        block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
-        if (request.changed) inboxStore_Save(self.store);
+    } else if (request.changed) {
+        keepNews();
     }
+    if (!isKept || request.changed) block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
+    if (request.changed) inboxStore_Save(self.store);
     followChannels();
     // What nobody has seen is still news after a restart, a call for help first.
     if (hasNews()) {

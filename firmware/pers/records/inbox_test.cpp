@@ -50,8 +50,8 @@ void startRadio() {
     sim_OverhearPers(osMsg_Dispatch<notices>);
 }
 
-void startLog(InboxMode mode, bool isReset = false) {
-    pers_Post(CallModeNotice{.changed = isReset, .flag = 1, .mode = mode});
+void startLog(InboxMode mode, bool isOtherSystem = false) {
+    pers_Post(CallModeNotice{.changed = isOtherSystem, .flag = 1, .mode = mode});
     sim_RunFor(10);
 }
 
@@ -62,6 +62,7 @@ InboxResult add(const Item& item, ChannelEntry channelEntry = 1) {
     InboxItem record{.itemKind = item.kind,
                      .stores = true,
                      .flags = item.isUrgent + (item.isToGroup ? INBOX_TO_SEVERAL : 0),
+                     .address = {.ident = static_cast<uint16_t>(item.from)},
                      .sender = {.number = item.from},
                      .channelEntry = channelEntry,
                      .textLength = static_cast<uint16_t>(item.text.size())};
@@ -197,6 +198,7 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     add(HELP);
     EXPECT_EQ(add(CALL), INBOX_BELOW_URGENT);
     EXPECT_EQ(scrollThrough(), Items{HELP});
+    recQueue_PostSeen(shown.edition);
 
     told.clear();
     startLog(INBOX_TELLS_ROOM, true);
@@ -250,6 +252,20 @@ TEST(Inbox, WhatNobodyHasSeenIsNewsAgainAfterARestart) {
     recQueue_PostSeen(shown.edition);
     startLog(INBOX_STORES);
     EXPECT_FALSE(shown.isNew);
+}
+
+TEST(Inbox, WhatNobodyHasSeenStaysInAnotherSystemButCantBeCalledBack) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_STORES, true);
+    add(CALL);
+    recQueue_PostSeen(shown.edition);
+    add(TEXT);
+    EXPECT_NE(shown.address.ident, 0);
+    startLog(INBOX_STORES, true);
+    EXPECT_TRUE(shown.isNew);
+    EXPECT_EQ(scrollThrough(), Items{TEXT});
+    EXPECT_EQ(shown.address.ident, 0);
 }
 
 TEST(Inbox, WhatComesBehindACallForHelpIsNewsWhenThatHasBeenSeen) {
