@@ -19,6 +19,7 @@
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osClock.h"
 #include "rf/receiver/rxLevel.h"
@@ -29,10 +30,13 @@
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
+#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
@@ -477,6 +481,32 @@ TEST(Scan, GoesOnAfterARestart) {
         EXPECT_FALSE(isSearching());
         EXPECT_EQ(talk(), "DCS");
     }));
+}
+
+TEST(Scan, AnswersWhomItHasHeardLastAlsoBehindAnEngineStartAndWithOtherMembers) {
+    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
+    const FleetMemory<unsigned> starts;
+    const auto driver = [&] {
+        const unsigned start = starts.records[0]++;
+        sim_RunFor(3000);
+        if (start == 0) {
+            request(SCAN_REQUEST_START, LIST_SCAN);
+            scene_Carrier(REPEATER);
+            EXPECT_EQ(heardAfter(1000), "Repeater");
+            scene_Silence(REPEATER);
+            sim_RunFor(6000);
+            pers_PostFor(REQUESTER_UI,
+                         ScanMembersRequest{
+                             .list = LIST_SCAN, .channel = REGION_A, .operation = SCAN_EDIT_ADD});
+            sim_RunFor(1000);
+        }
+        EXPECT_EQ(talk(), start < 2 ? "Repeater" : "Simplex") << start;
+        if (start == std::size(BREAKS)) return;
+        panel_Do(BREAKS[start]);
+        sim_RunFor(30'000);
+        ADD_FAILURE() << "it hasn't gone off";
+    };
+    sim_Fleet({{[&] { eachStart_Run(driver); }}});
 }
 
 TEST(Scan, TalksBehindACallForHelpWhereItHasCalled) {

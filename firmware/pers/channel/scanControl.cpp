@@ -20,6 +20,8 @@
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/scrambler.h"
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "platform/osHeap.h"
 #include "settings/scanning.h"
 #include "storage/config/dbGet.h"
@@ -465,6 +467,10 @@ uint16_t persScan_ActiveList() { return self.list; }
 bool persScan_IsStopped() { return self.stopped; }
 ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
 ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
+// ENTRY_NONE where there is none, as it is one less than 0.
+ChannelEntry persScan_TalkChannelBefore() {
+    return ChannelEntry{static_cast<uint16_t>(osTask_PersistRecord().scanTalksOn - 1)};
+}
 ChannelEntry persScan_AnswerChannel() {
     return answersWhereItStands() ? self.stopChannel : self.talkChannel;
 }
@@ -518,6 +524,7 @@ void persScan_SetCurrentChannel(ChannelEntry entry) {
     const uint16_t profile = dbGet_ProfileOfEntry(entry);
     if (profile == PARAM_NO_RECORD) return;
     radioSvc_SetDefaultValue16(entry);
+    osTask_PersistRecord().scanTalksOn = static_cast<uint16_t>(entry + 1);
     if (std::exchange(self.talkChannel, entry) != entry) {
         pers_PostFor(REQUESTER_UI, ScanCurrentChannel{.entry = entry});
     }

@@ -37,7 +37,8 @@ void onEditGuard() {
     const ScanMembersRequest& request = self.request;
     if (persScan_IsActive() && persScan_ActiveList() == request.list &&
         scanEdit_HasChanged(self.result)) {
-        persScan_RequestStart(pers_RequesterOf(request), request.list, nullptr, true);
+        persScan_RequestStart(pers_RequesterOf(request), request.list, nullptr, true, nullptr,
+                              persScan_TalkChannel());
     }
 }
 void postEditGuard() { osMsg_Call<onEditGuard>(TASK_ID_PERS); }

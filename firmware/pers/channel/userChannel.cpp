@@ -243,7 +243,11 @@ bool take(const Choice& choice) {
     if (inFn_HelpWasDirect()) persRxOverride_Resume();
     if (callsForHelp()) emergencyChannel_Resume();
     if (hasChannel) pers_SelectUserChannel(choice.channel);
-    if (hasScan) persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false);
+    if (hasScan) {
+        const ChannelEntry talksOn =
+            osTask_HasRestarted() ? persScan_TalkChannelBefore() : ENTRY_NONE;
+        persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr, talksOn);
+    }
     return hasChannel || hasScan;
 }
 

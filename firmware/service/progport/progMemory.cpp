@@ -2,6 +2,8 @@
 
 #include <span>
 
+#include "platform/crashDump.h"
+#include "platform/osBoot.h"
 #include "service/progport/progValue.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
@@ -211,6 +213,7 @@ void followChannel(const Comparison& settings, ParamDbEditSession* edit) {
                                      ProgValue(settings.after, powerUp_channel, 0).number();
     if (beginsElsewhere) return forget(ofStartChannel, edit);
     if (settings.hasOther(scanLists)) forget(ofScan, edit);
+    osTask_PersistRecord().scanTalksOn = 0;  // that may be another channel now
     Be16 chosen;
     persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &chosen, sizeof chosen);
     const Be16 now = settings.channelNow(chosen);
