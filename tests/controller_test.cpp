@@ -142,18 +142,26 @@ TEST(Controller, ChoosesAChannelAmidSpeechOverDmr) {
 // It writes its lines at once, perhaps with PTT. Else that would speak to the channel's whole
 // group.
 TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
-    for (const uint32_t beforeTalkMs : {0, 10, 500}) {
+    struct {
+        const char* before;  // another unit is still chosen; or another channel on its way
+        uint32_t beforeTalkMs;
+    } cases[] = {{"", 0}, {"", 10}, {"", 500}, {"d72003", 0}, {"g010003", 0}};
+    for (const auto& [before, beforeTalkMs] : cases) {
         const auto calls = [=] {
             SimController port;
+            sim_RunUntil(2500);
+            if (before[0] == 'd') port.ask(before, 500);
             sim_RunUntil(3000);
-            port.send("g020001");
-            port.send("d72002");
+            if (before[0] == 'g') port.send(before);
+            for (const char* line : {"f90", "g020001", "d72002"}) port.send(line);
             if (beforeTalkMs != 0) sim_RunFor(beforeTalkMs);
             port.ask("f91", 1000);
         };
         for (uint64_t seed = 1; seed <= 3; seed++) {  // tasks take turns otherwise each time
             const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls)}, seed);
-            EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D20007D1"), 2u) << air;
+            EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D20007D1"), 2u)
+                << before << " " << beforeTalkMs << "\n"
+                << air;
         }
     }
 }

@@ -157,9 +157,9 @@ SubmitResult pers_SubmitScanActivity(const ScanActivity& activity, uint8_t* slot
     return submit(request, slot);
 }
 
-void pers_EndForOtherChannel() {
+void pers_EndForOtherChannel(ChannelEntry next) {
     sendJob_LeaveUndialled();
-    pers_EndDisplaceableServices();
+    pers_EndDisplaceableServices(next);
     callSess_EndAll(true);
     sendJob_StopAll();
 }
@@ -167,7 +167,7 @@ void pers_EndForOtherChannel() {
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot) {
     if (slot) *slot = ACT_NO_SLOT;
     if (refuses(activity)) return SUBMIT_REFUSED;
-    pers_EndForOtherChannel();
+    pers_EndForOtherChannel(activity.entry);
     const bool scanGoesOn = isWithinScan(activity);
     SubmitResult result = SUBMIT_AT_HEAD;
     if (!scanGoesOn) {

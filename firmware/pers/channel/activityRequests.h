@@ -34,7 +34,9 @@ struct UserChannelActivity {
     const ActivityOps* ops;  // null: those of a user's channel
     bool viaScan;            // a running scan may take it
 };
-void pers_EndForOtherChannel();  // calls, and what waits, of the one that the user leaves
+// Calls, and what waits, of the one that the user leaves; not what he has asked for on the next
+// one.
+void pers_EndForOtherChannel(ChannelEntry next = ENTRY_NONE);
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot);
 ChannelEntry pers_GetLastUserTarget();
 void pers_SetLastUserTarget(ChannelEntry entry);

@@ -547,7 +547,11 @@ bool isInWayOfSpeech() {
 // PTT right behind a call is for whom that calls, not for the whole channel.
 bool isCallAboutToBegin() {
     const Service* service = current();
-    if (service && isCall(*service)) return service->starting;
+    if (service && isCall(*service) && service->starting) return true;
+    if (std::any_of(self.queue, self.queue + self.queued,
+                    [](const Service* other) { return isDmrCall(*other); })) {
+        return true;
+    }
     return next() && isCall(*next()) && (!service || pers_IsChannelChoice(service->serviceKind));
 }
 
@@ -623,7 +627,8 @@ bool isReceivedSpeech(const Service& service) {
            service.serviceKind != SERVICE_RECEIVED_LAST;
 }
 
-bool rejectQueued(bool (*belongs)(const Service& service)) {
+template <class Condition>
+bool rejectQueued(Condition belongs) {
     Service* rejected[MOST_QUEUED];  // their owners may queue others at once
     uint8_t count = 0;
     for (uint8_t i = 0; i < self.queued;) {
@@ -801,8 +806,10 @@ bool pers_AskDisplaceableService() {
     pers_AskCurrentService();
     return true;
 }
-bool pers_EndDisplaceableServices() {
-    const bool rejected = rejectQueued(isEndedWithCalls);
+bool pers_EndDisplaceableServices(ChannelEntry next) {
+    const bool rejected = rejectQueued([next](const Service& service) {
+        return isEndedWithCalls(service) && (next == ENTRY_NONE || service.channel != next);
+    });
     return pers_AskDisplaceableService() || rejected;
 }
 bool pers_IsDisplaceableServiceQueued() {

@@ -136,7 +136,8 @@ bool pers_IsNextServiceSame();      // kind and channel
 bool pers_QueryType6RequestLock();  // a call of a DMR channel is shown
 
 // Services that make way for a choice of the user's.
-bool pers_EndDisplaceableServices();
+// What has been asked for on the next channel stays.
+bool pers_EndDisplaceableServices(ChannelEntry next = ENTRY_NONE);
 bool pers_AskDisplaceableService();
 bool pers_IsDisplaceableServiceQueued();
 void pers_AskCurrentService();
