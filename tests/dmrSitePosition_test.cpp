@@ -67,6 +67,8 @@ TEST(DmrSitePosition, WhoeverCallsOrRingsIsFoundAsWell) {
         for (const char* unit : {"2001", "2002"}) {
             site.type(std::string("locate ") + unit);
             EXPECT_TRUE(radio.awaitSite(site, unit + std::string(": position"), 1000)) << unit;
+            site.type("status " + std::string(unit) + " 127");
+            EXPECT_TRUE(radio.awaitSite(site, unit + std::string(" has status 0"), 1000)) << unit;
         }
     };
     const auto called = [](TrunkedRadio& radio) {

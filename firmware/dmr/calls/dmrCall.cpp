@@ -189,10 +189,9 @@ void routeAhoy(const DmrMsg& message) {
     const bool isOwnRequest =
         (message.srcMatch & DMR_MATCH_UNIT) && self.phase == DMR_CALL_OUTGOING;
     if (!isOwnRequest && !meansRadioOrCall<DmrAhoy>(message)) return;
-    const bool isMessageOrPoll = ahoy.serviceKind == DMR_SERVICE_SHORT_DATA ||
-                                 ahoy.serviceKind == DMR_SERVICE_POLL ||
-                                 dmrIdle_IsStatusForUser(ahoy);
-    if (isMessageOrPoll && takesBesideCall(ahoy.source, ahoy.isGroup)) return dmrIdle_OnAhoy(ahoy);
+    const bool isBesideCall =
+        dmrIdle_NeedsNoCall(ahoy) && takesBesideCall(ahoy.source, ahoy.isGroup);
+    if (isBesideCall) return dmrIdle_OnAhoy(ahoy);
     deliver(&DmrPhaseTable::ahoy, ahoy);
 }
 

@@ -389,11 +389,13 @@ void dmrIdle_OnDataGrant(const DmrGrant& grant) {
     if (mayJoin(grant)) offer(grant);
 }
 
-bool dmrIdle_IsStatusForUser(const DmrAhoy& ahoy) {
+bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy) {
+    if (ahoy.serviceKind != DMR_SERVICE_STATUS)
+        return ahoy.serviceKind == DMR_SERVICE_SHORT_DATA || ahoy.serviceKind == DMR_SERVICE_POLL;
     const uint8_t number = statusNumber(ahoy);
-    if (ahoy.serviceKind != DMR_SERVICE_STATUS || isReserved(number)) return false;
-    if (number == DMR_STATUS_ALARM || number == DMR_STATUS_ALARM_OVER) return true;
-    return number != DMR_STATUS_POLL && !dmrPos_LevelAbove2AndOver99(number);
+    const bool isAlarm = number == DMR_STATUS_ALARM || number == DMR_STATUS_ALARM_OVER;
+    return !isReserved(number) &&
+           (isAlarm || number == DMR_STATUS_POLL || !dmrPos_LevelAbove2AndOver99(number));
 }
 
 void dmrIdle_OnAhoy(const DmrAhoy& ahoy) {

@@ -6,7 +6,8 @@
 void dmrIdle_OnVoiceGrant(const DmrGrant& grant);
 void dmrIdle_OnDataGrant(const DmrGrant& grant);
 void dmrIdle_OnAhoy(const DmrAhoy& ahoy);
-bool dmrIdle_IsStatusForUser(const DmrAhoy& ahoy);  // one that only tells something
+// A message, or a question that the radio answers by itself: they come beside its calls, too.
+bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy);
 
 bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);
