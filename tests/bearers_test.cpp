@@ -1655,6 +1655,23 @@ TEST(Bearers, WhoeverHasCalledIsHeardFurtherOnOneThatHasStartedAnew) {
     }
 }
 
+// His call for help has led into that of his group, which was about to end.
+TEST(Bearers, AnEmergencyGoesOnWhereItsCallEndsBeforeHeIsHeard) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.codes["voice/talk/intent"] = 403;
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+        sim_RunFor(300);
+        bearer.type("hangup");
+        bearer.codes.clear();
+        EXPECT_TRUE(bearer.await("talk"));
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+    });
+}
+
 // Its network has missed the radio meanwhile.
 TEST(Bearers, AnEmergencyCallsAgainWhereItsCallHasEndedWhileTheBearerWasGone) {
     for (const bool isKilled : {false, true}) {

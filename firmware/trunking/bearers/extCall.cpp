@@ -35,6 +35,7 @@ constexpr uint32_t END_KNOWN_MS = 1500;       // after a refusal that the call's
 constexpr uint32_t NEWS_MS = 5000;            // for a bearer that is back to tell what has happened
 constexpr uint32_t LONGEST_ANSWER_MS = 4000;  // the client takes none that comes later
 constexpr uint32_t TALKER_WITHOUT_NUMBER = UINT32_MAX;  // at a telephone
+constexpr uint64_t NOT_HEARD_YET = 0;                   // so nobody can have answered
 constexpr uint16_t BROADCAST_FLAGS = TRUNK_FLAG_GROUP | TRUNK_FLAG_BROADCAST;
 
 enum Origin : uint32_t { ORIGIN_NONE, ORIGIN_DIALLED, ORIGIN_OFFERED };
@@ -167,6 +168,7 @@ void extCall_ClearCurrent() {
     self.current = {};
     self.origin = ORIGIN_NONE;
     self.talker = 0;
+    self.unansweredFromMs = NOT_HEARD_YET;
     self.endReason = EXT_END_NORMAL;
 }
 
@@ -227,6 +229,14 @@ void leaveSession(ExtCallState former) {
     if (staysMember) dispatchOwn(EXT_EVENT_LEFT);
 }
 
+void noteAnswer(ExtCallState former) {
+    if (former == EXT_CALL_TALK_RELEASING || isTalking(former)) {
+        self.unansweredFromMs = osClock_Milliseconds();
+    } else if (former == EXT_CALL_RECEIVING && self.unansweredFromMs != NOT_HEARD_YET) {
+        self.unansweredFromMs.reset();
+    }
+}
+
 void extCall_GoToState(ExtCallState next) {
     if (next != self.state) leaveState(next);
     const ExtCallState former = std::exchange(self.state, next);
@@ -252,11 +262,7 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_DECLINING:
             return extQueue_Await(EXT_JOB_MEMBERSHIP, MEMBERSHIP_MS, onAwaitTimeout);
         case EXT_CALL_CONNECTED:
-            if (former == EXT_CALL_RECEIVING) {
-                self.unansweredFromMs.reset();
-            } else {
-                self.unansweredFromMs = osClock_Milliseconds();
-            }
+            noteAnswer(former);
             return setPhase(TRACED_PAYLOAD);
         case EXT_CALL_RECEIVING:
             hunt_SendCallActivityB(CALL_ACTIVITY_ON);
@@ -472,7 +478,9 @@ bool wasForAbsence() {
 
 // A single call for help is over then, as at a site.
 bool wasForSilence() {
-    return self.state != EXT_CALL_RECEIVING && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
+    const bool isAnswered =
+        self.state == EXT_CALL_RECEIVING && self.unansweredFromMs != NOT_HEARD_YET;
+    return !isAnswered && tcfg_TestServiceFlags(CALL_FOR_REPEATED_EMERGENCY) &&
            silenceLimit_MayBeOver(self.unansweredFromMs);
 }
 
