@@ -678,6 +678,44 @@ TEST(TrunkedEmergencies, ThatAreAStatusAloneAreRaisedOnceForEachFall) {
     sim_TrunkedFleet(SIM_DMR, {part}, change);
 }
 
+// The dispatcher alone gets his alarm, while his colleagues talk on. One that is a status, or that
+// he takes back at once, leads him out of their call for a moment only.
+TEST(TrunkedEmergencies, ThatCallNobodyElseLeaveTheirUserInHisGroupsConversation) {
+    constexpr uint32_t STARTS_MS = 8000, LAST_WORDS_MS = 20'000;
+    constexpr struct {
+        Sites at;
+        uint32_t lastsMs;
+        bool isStatus = false;
+    } cases[] = {{sites[0], 6000}, {sites[1], 6000}, {sites[0], 0}, {sites[0], 20'000, true}};
+    for (const auto& [at, lastsMs, isStatus] : cases) {
+        SCOPED_TRACE(at.site + std::to_string(lastsMs));
+        const SimSite site(at.site);
+        const auto needsHelp = [&](TrunkedRadio&) {
+            SimApplication app;
+            sim_RunUntil(STARTS_MS);
+            app.put(INTENT);
+            sim_RunUntil(std::min(STARTS_MS + lastsMs, LAST_WORDS_MS));
+            if (!isStatus) app.del(INTENT);
+            sim_RunUntil(LAST_WORDS_MS + 1500);
+            EXPECT_NE(audioPage_Text().find("MHz"), std::string::npos) << simPanel_Text();
+        };
+        const auto talks = [](TrunkedRadio&) {
+            for (uint32_t ms = STARTS_MS - 3000; ms <= LAST_WORDS_MS; ms += 3000) {
+                sim_RunUntil(ms);
+                simPanel_Hold("talk", 2000);
+            }
+        };
+        sim_TrunkedFleet(at.system, {needsHelp, talks}, [&](Personality& pages) {
+            pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2000 : 199);
+            pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+            if (isStatus) {
+                pages.set(numbering_emergencyStatus, at.system, 0,
+                          NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL);
+            }
+        });
+    }
+}
+
 // Neither is heard while both talk, also if the second one calls in the middle of the first one's
 // turn, or both leave the same call of a colleague.
 TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {

@@ -340,6 +340,7 @@ void callMgr_ShowIncoming(const IncomingCallRecord& call) {
             lastCall_ClearIfFlagged(isData ? LAST_CALL_DATA : LAST_CALL_SPEECH, display.address);
         }
     } else if (isGroup) {
+        display.group = call.secondParty;
         notice.secondAddress = trunkAddr_Split(call.secondParty);
         dialPlan_AddressDigits(notice.secondAddress, false, display.secondNameText);
     }

@@ -25,6 +25,7 @@ struct CallDisplayState {
     char nameText[36];
     uint16_t displayFlags;  // TrunkCallFlags, TrunkDisplayFlags
     char secondNameText[33];
+    TrunkAddress group;  // whose call somebody else has begun; 0: none
 };
 const CallDisplayState& callMgr_DisplayState();
 bool callMgr_HasDisplayFlags(uint16_t flags);  // all of them

@@ -113,6 +113,7 @@ constinit struct {
     bool isSilent;  // nobody beside its user learns of it
     TrunkTarget target;
     bool overBearer;
+    TrunkAddress leftGroup;  // whose call stood in its way, and may go on; 0: nobody's
     void (*observer)(bool isActive);
 
     bool alarmSent;
@@ -197,6 +198,21 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
     record.statusNumber = status;
     record.statusClass = self.overBearer ? classOverBearer : 0;
     return callMgr_RequestStatus(record, true) == TRUNK_ACCEPTED;
+}
+
+// --- The group whose call he leaves
+
+// Whoever has seen his alarm speaks to him there, unless he is where all of them come.
+void noteLeftGroup() {
+    const TrunkAddress group = callMgr_DisplayState().group;
+    const bool isSame = group.value == trunkAddr_Join(self.target.address).value;
+    const bool callsThem = self.target.isGroup && !isStatusOnly();
+    // At an MPT1327 site nobody leaves a call for that of another group.
+    if (!callsThem || !(isSame || isOnDmrChannel())) self.leftGroup = group;
+}
+void returnToGroup() {
+    const TrunkAddress group = std::exchange(self.leftGroup, {});
+    if (group.value != 0) callMgr_OpGroupChosen(group);
 }
 
 // --- Calling again
@@ -451,7 +467,8 @@ void enterIdle() {
     if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
     tellObserver(false);
     self.alarmSent = false;
-    if (self.wish != WISH_NONE) osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
+    if (self.wish != WISH_NONE) return osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
+    returnToGroup();
 }
 
 void enterStart() {
@@ -619,7 +636,7 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
 // clang-format on
 constexpr MachineAction entered[EMERG_STATES] = {
     enterIdle,     enterStart,   enterSendAlarm, [] { callMgr_OpClear(); },
-    [] {},         enterDial,    enterTransmit,  enterListen,
+    returnToGroup, enterDial,    enterTransmit,  enterListen,
     enterUserKey,  enterUserKey, enterEnd,       enterSendCancel,
     enterWaitSlot,
 };
@@ -700,12 +717,15 @@ void emerg_Go(bool start, bool isSilent) {
 }
 
 void emerg_OnRadioFree() {
+    // He has taken it back while that call ended.
+    if (self.wish == WISH_NONE && self.machine.state == EMERG_IDLE) return returnToGroup();
     if (self.wish == WISH_NONE || !self.machine.table || isEnding()) return;
     const bool countsDown = self.wish == WISH_COUNTDOWN;
     if (!countsDown && callMgr_HasCall()) {
         self.turns.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
         self.turns.talkFromMs = emerg_OthersTalk() ? self.heardFromMs : osClock_Milliseconds();
         self.turns.cameAmidSpeech = emerg_OthersTalk();
+        noteLeftGroup();
         callMgr_OpClear();
         return;
     }
