@@ -485,28 +485,37 @@ TEST(Scan, GoesOnAfterARestart) {
 
 TEST(Scan, AnswersWhomItHasHeardLastAlsoBehindAnEngineStartAndWithOtherMembers) {
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
-    const FleetMemory<unsigned> starts;
-    const auto driver = [&] {
-        const unsigned start = starts.records[0]++;
-        sim_RunFor(3000);
-        if (start == 0) {
-            request(SCAN_REQUEST_START, LIST_SCAN);
-            scene_Carrier(REPEATER);
-            EXPECT_EQ(heardAfter(1000), "Repeater");
-            scene_Silence(REPEATER);
-            sim_RunFor(6000);
-            pers_PostFor(REQUESTER_UI,
-                         ScanMembersRequest{
-                             .list = LIST_SCAN, .channel = REGION_A, .operation = SCAN_EDIT_ADD});
-            sim_RunFor(1000);
-        }
-        EXPECT_EQ(talk(), start < 2 ? "Repeater" : "Simplex") << start;
-        if (start == std::size(BREAKS)) return;
-        panel_Do(BREAKS[start]);
-        sim_RunFor(30'000);
-        ADD_FAILURE() << "it hasn't gone off";
-    };
-    sim_Fleet({{[&] { eachStart_Run(driver); }}});
+    const struct {
+        SceneList list;
+        SceneChannel heard, added;
+        const char *name, *first;
+    } rows[] = {{LIST_SCAN, REPEATER, REGION_A, "Repeater", "Simplex"},
+                {LIST_VOTING, REGION_C, SIMPLEX, "Region C", "Region A"}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const FleetMemory<unsigned> starts;
+        const auto driver = [&] {
+            const unsigned start = starts.records[0]++;
+            sim_RunFor(3000);
+            if (start == 0) {
+                request(SCAN_REQUEST_START, row.list);
+                scene_Carrier(row.heard);
+                EXPECT_EQ(heardAfter(2000), row.name);
+                scene_Silence(row.heard);
+                sim_RunFor(6000);
+                pers_PostFor(REQUESTER_UI, ScanMembersRequest{.list = row.list,
+                                                              .channel = ChannelEntry{row.added},
+                                                              .operation = SCAN_EDIT_ADD});
+                sim_RunFor(1000);
+            }
+            EXPECT_EQ(talk(), start < 2 ? row.name : row.first) << start;
+            if (start == std::size(BREAKS)) return;
+            panel_Do(BREAKS[start]);
+            sim_RunFor(30'000);
+            ADD_FAILURE() << "it hasn't gone off";
+        };
+        sim_Fleet({{[&] { eachStart_Run(driver); }}});
+    }
 }
 
 TEST(Scan, TalksBehindACallForHelpWhereItHasCalled) {
