@@ -15,6 +15,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -177,6 +178,16 @@ TEST(Controller, TakesACallBackThatWaitsForTheUser) {
         port.ask("d012349-12345", 1000);
         EXPECT_EQ(port.ask("c"), "p3A");
         buttons_Talk(false);
+    }));
+}
+
+TEST(Controller, ACallThatItTakesBackAtOnceIsNoLongerShown) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimController port;
+        port.ask("g010005", 1000);
+        port.send("d012346-12345");
+        port.ask("c", 3000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Selective")) << simPanel_Text();
     }));
 }
 

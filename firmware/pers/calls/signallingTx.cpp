@@ -95,7 +95,9 @@ constexpr ChannelUserOps userOps = {
         [](uint8_t user, uintptr_t) {
             if (!isAsked(user)) return;
             baseLib_TimeoutCancel(&self.hold);
-            if (self.item.itemKind != SIGNALLING_ITEM_REPLY) callSess_OnRequestProgress();
+            // Of one that is being withdrawn its user has heard that it is over.
+            const bool isOn = self.state == SIGTX_SENT;
+            if (isOn && self.item.itemKind != SIGNALLING_ITEM_REPLY) callSess_OnRequestProgress();
             tell(&SigTxOps::started);
         },
     .refused = onRefused,
