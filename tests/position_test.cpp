@@ -734,14 +734,27 @@ TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {
     sim_Fleet({tracking(drives, byDistance), tracking(listener)});
 }
 
-// Else he would have to press again. The report's lead-in alone takes half a second.
+// Else he would have to press again. The report's lead-in alone takes half a second, and with a
+// tone its carrier goes on for longer behind it.
 TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {
     constexpr uint32_t REPORTS_MS = 10'000, LONGEST_WAIT_MS = 1200;
-    const auto reports = [](Personality& pages) {
-        pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_MS / 1000);
-    };
-    for (uint32_t behindMs = 700; behindMs <= 1300; behindMs += 150) {
-        SCOPED_TRACE(behindMs);
+    const auto behind = [](uint32_t behindMs, bool hasTone) {
+        SCOPED_TRACE(testing::Message() << behindMs << ", tone " << hasTone);
+        const auto isOnChannel = [=](Personality& pages) {
+            const uint32_t channel = recordOf(pages, "channel", "Tracking");
+            for (const uint32_t field : {channel_transmitToneKind, channel_transmitTone,
+                                         channel_receiveToneKind, channel_receiveTone}) {
+                pages.set(field, channel, 0, hasTone);
+            }
+        };
+        const auto reports = [=](Personality& pages) {
+            isOnChannel(pages);
+            pages.set(reportTriggers_everySeconds, 0, 0, REPORTS_MS / 1000);
+        };
+        const auto isPolite = [=](Personality& pages) {
+            isOnChannel(pages);
+            bePolite(pages);
+        };
         const uint32_t talksMs = REPORTS_MS + behindMs;
         const auto talks = [=](ScriptedRadio&) { simDmr_Talk(talksMs, talksMs + 2500); };
         const auto listens = [=](ScriptedRadio&) {
@@ -749,8 +762,10 @@ TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {
             EXPECT_NE(audioPage_Text().find("speaker open"), std::string::npos);
         };
         sim_Fleet({tracking([](ScriptedRadio&) { sim_RunUntil(15'000); }, reports),
-                   tracking(talks, bePolite), tracking(listens)});
-    }
+                   tracking(talks, isPolite), tracking(listens, isOnChannel)});
+    };
+    for (uint32_t ms = 700; ms <= 1300; ms += 150) behind(ms, false);
+    for (uint32_t ms = 1480; ms <= 1510; ms += 10) behind(ms, true);
 }
 
 TEST(Position, OfTwoWhoWaitForItsEndToTalkOneIsHeard) {
