@@ -1467,6 +1467,31 @@ TEST(Position, AScanStaysForTheAnswerToAWordThatGoesWithOne) {
     }
 }
 
+// Else the next report would take his turn, and he would be refused though nobody talks.
+TEST(Position, OthersReportBehindWhoeverHasPressedPttAmidAReport) {
+    for (uint32_t ms = 9400; ms < 9800; ms += 100) {
+        SCOPED_TRACE(ms);
+        const auto reportsByClock = [](Personality& pages) {
+            bePolite(pages);
+            pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        };
+        const auto reports = [=](ScriptedRadio&) {
+            sim_RunUntil(ms);
+            SimClient().post("location/v0");
+            sim_RunUntil(13'000);
+        };
+        const auto talks = [=](ScriptedRadio&) {
+            sim_RunUntil(ms + 500);
+            buttons_Talk(true);
+            sim_RunFor(1500);
+            EXPECT_EQ(scene_Transmits(), "Tracking");
+        };
+        const auto waits = [](ScriptedRadio&) { sim_RunUntil(13'000); };
+        sim_Fleet({tracking(reports, bePolite), tracking(talks, bePolite),
+                   tracking(waits, reportsByClock)});
+    }
+}
+
 // All who have waited for the end of a conversation report behind it.
 TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
     for (const bool isOwn : {false, true}) {

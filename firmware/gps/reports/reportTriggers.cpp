@@ -351,9 +351,10 @@ void onFailure(uint32_t triggers) {
 void locRep_OnDeliveryResult(LocationDelivery status) {
     if (!self.active) return;
     // Together they would keep whoever talks next from being heard.
-    constexpr uint32_t APART_MS = 10'000;
+    constexpr uint32_t APART_MS = 500, APART_BEHIND_CALL_MS = 10'000;
     const bool isInCall = status == LOCREP_RETRY_AFTER_CALL;
-    const uint32_t retryMs = RETRY_SOON_MS + (isInCall ? baseLib_Random(APART_MS) : 0);
+    const uint32_t retryMs =
+        RETRY_SOON_MS + baseLib_Random(isInCall ? APART_BEHIND_CALL_MS : APART_MS);
     if (isInCall) status = LOCREP_RETRY_SOON;
     // While others talk nobody would hear the call for help either: it waits for the place.
     const bool isForHelp = self.inEmergency && (self.inFlight & LOCREP_TRIGGER_EMERGENCY);

@@ -195,6 +195,12 @@ bool isAnswerDue(uint32_t triggers) {
     return (triggers & ~OF_DRIVING) == 0 && isPause && self.reportRetries < MOST_RETRIES;
 }
 
+// Whoever has pressed PTT amid somebody's report mostly begins by then.
+bool isTalkersTurn() {
+    constexpr uint64_t TURN_MS = 400;
+    return dataMode_SinceMs() < TURN_MS;
+}
+
 // Others talk. The radio may be barred from the channel then; and on an analog one nobody could
 // read a report that covers somebody's speech, but a carrier that never ends holds it up for a
 // minute only. Nor does it wait behind a message: once that is over, others may talk.
@@ -202,7 +208,8 @@ bool letsOthersFinish(uint32_t triggers) {
     constexpr uint8_t MOST_RETRIES = 30;
     const ChannelEntry entry = pers_GetLastUserTarget();
     const bool doOthersTalk = dataMode_IsOn();
-    const bool waits = doOthersTalk || pers_IsMessageUnderWay() || isAnswerDue(triggers);
+    const bool waits =
+        doOthersTalk || isTalkersTurn() || pers_IsMessageUnderWay() || isAnswerDue(triggers);
     if (!waits || entry == ACT_NO_TARGET) {
         self.reportRetries = 0;
         return false;
