@@ -355,6 +355,27 @@ TEST(DmrSiteService, ItGoesToTheOtherSiteAndComesBack) {
     }
 }
 
+// It tells its IP address only where it is registered.
+TEST(DmrSiteService, WhatTheLostSiteHasNotAnsweredWaitsForTheRegistrationAtTheNextOne) {
+    const SimSite lost("dmr"), next("dmr", 2);
+    next.type("level -140");
+    next.type("answer ignore");
+    alone([&](TrunkedRadio& radio) {
+        lost.type("reregister");
+        ASSERT_TRUE(radio.awaitSite(lost, "2001 is registered", 5000, 3));
+        lost.type("answer ignore");
+        ASSERT_TRUE(radio.awaitSite(lost, "2001 to 4663, registration", 1000, 2));
+        lost.type("level -140");
+        next.type("level -70");
+        ASSERT_TRUE(radio.awaitSite(next, REGISTERS, 20'000));
+        radio.listen(2000);
+        EXPECT_FALSE(next.hasPrinted(", registration"));
+        next.type("answer accept");
+        EXPECT_TRUE(radio.awaitSite(next, ", registration", 10'000));
+        radio.listen(1000);
+    });
+}
+
 TEST(DmrSiteService, ItKeepsItsSiteWhileEveryTenthBurstIsSpoiled) {
     const SimSite site("dmr");
     site.type("errors 10");

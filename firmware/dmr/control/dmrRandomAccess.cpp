@@ -133,12 +133,13 @@ bool isInvited(const DmrRandRequest& request) {
     return self.serviceFunction == INVITES_ALL || self.serviceFunction == fitting;
 }
 
-bool maySend(const DmrRandRequest& request) {
+// What binds an address or groups is a registration, too, but waits for that at the site.
+bool maySend(const Access& access) {
     const HuntState state = hunt_GetState();
-    const bool registers = request.serviceKind == DMR_SERVICE_REGISTRATION &&
+    const bool registers = &access == &self.accesses[DMR_RA_REGISTRATION] &&
                            (state == HUNT_REGISTERS || state == HUNT_DEREGISTERS);
     return (state == HUNT_IN_SERVICE || registers) && !self.transmitting && self.permitted &&
-           isInvited(request);
+           isInvited(access.request);
 }
 
 DmrSigBlocks build(const DmrRandRequest& request) {
@@ -261,7 +262,7 @@ void dmrRa_OnControlPdu() {
         if (access.state != WAITS_FOR_SLOT) continue;
         if (access.slotCount < access.waitSlots) {
             access.slotCount++;
-        } else if (maySend(access.request)) {
+        } else if (maySend(access)) {
             send(access);
         } else {
             startWait(access, false);
