@@ -1,6 +1,7 @@
 // Three or four radios share one outside bearer. Their users talk to their group, call for help and
-// drive through tunnels. The bearer lets one talk at a time, and whoever is in the call hears him.
-// Nobody is deaf to his colleagues for long, and afterwards each one is heard by all.
+// drive through tunnels, and its programs are started anew. The bearer lets one talk at a time, and
+// whoever is in the call hears him. Nobody is deaf to his colleagues for long, and afterwards each
+// one is heard by all.
 #include <random>
 
 #include "platform/osClock.h"
@@ -171,7 +172,7 @@ struct Member {
         const bool othersTalk = !call.isOver && call.talker != 0 && call.talker != unit();
         const CallControlRecord* current = extCall_GetCurrent();
         const bool hears = isIn() && current && current->sessionId == call.id;
-        if (hears || emerg_IsActive() || !bearer.hasService) deafMs = 0;
+        if (hears || emerg_IsActive() || !bearer.hasService || bearer.isSilent) deafMs = 0;
         if (othersTalk && !hears) deafMs += STEP_MS;
         EXPECT_LT(deafMs, DEAF_MS) << simPanel_Text();
     }
@@ -188,6 +189,15 @@ struct Member {
         wait(ms);
         bearer.type("service on");
         note("> out of it");
+    }
+    // Its network has missed him meanwhile.
+    void startTheBearerAnew(uint32_t ms) {
+        note("> the bearer is killed");
+        bearer.isSilent = true;
+        leave();
+        wait(ms);
+        bearer.join();
+        note("> it is back");
     }
     void callForHelp(uint32_t ms) {
         note("> HELP");
@@ -226,11 +236,13 @@ TEST(BearerFleetChance, WhoeverTalksIsHeardByHisGroup) {
                 he.waitUntil(STARTS_MS);
                 while (osClock_Milliseconds() < CALM_MS) {
                     he.wait(random() % 12'000);
-                    const uint32_t deed = random() % 8, ms = 300 + random() % 8000;
+                    const uint32_t deed = random() % 9, ms = 300 + random() % 8000;
                     if (deed == 0) {
                         he.callForHelp(3000 + ms);
                     } else if (deed == 1) {
                         he.driveThroughATunnel(ms);
+                    } else if (deed == 2) {
+                        he.startTheBearerAnew(ms);
                     } else {
                         he.talk(ms);
                     }
