@@ -716,6 +716,32 @@ TEST(TrunkedEmergencies, ThatCallNobodyElseLeaveTheirUserInHisGroupsConversation
     }
 }
 
+// While the site is still told of the end. He means his group, and doesn't call for help again.
+TEST(TrunkedEmergencies, LetTheirUserSayAtOnceThatHeIsWell) {
+    for (const auto status :
+         {NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL, NUMBERING_EMERGENCY_STATUS_WITH_CALL}) {
+        for (const uint32_t laterMs : {50, 250, 450, 650}) {
+            SCOPED_TRACE(std::to_string(status) + ", " + std::to_string(laterMs));
+            SimSite site("dmr");
+            const auto part = [&](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                app.put(INTENT);
+                radio.listen(5000);
+                site.skipPrinted();
+                app.del(INTENT);
+                sim_RunFor(laterMs);
+                panel_Do("talk on");
+                EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, group call  ")) << simPanel_Text();
+                EXPECT_FALSE(site.hasPrinted("group call, emergency"));
+            };
+            sim_TrunkedFleet(SIM_DMR, {part}, [&](Personality& pages) {
+                pages.set(numbering_emergencyStatus, SIM_DMR, 0, status);
+            });
+        }
+    }
+}
+
 // Neither is heard while both talk, also if the second one calls in the middle of the first one's
 // turn, or both leave the same call of a colleague.
 TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {

@@ -13,6 +13,7 @@
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/hunting/huntController.h"
 #include "trunking/reports/bearerSignal.h"
+#include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/terminalEvents.h"
 
 struct ActivityClient {
@@ -296,7 +297,10 @@ void onPreempt(const uintptr_t* argument) {
 
 void onQueued(const uintptr_t* argument) {
     ActivityClient* client = askingClient(argument);
-    if (!client || needsNoAir(client->priority)) return;
+    // The end of a call for help is told in a moment.
+    const bool isCancel =
+        callMgr_HeldPriority() == TRUNK_PRIORITY_EMERGENCY_STATUS && !emerg_IsActive();
+    if (!client || needsNoAir(client->priority) || isCancel) return;
     endRequest(client, TRUNK_ACTIVITY_NO_TURN);
 }
 

@@ -455,7 +455,8 @@ void enterIdle() {
     if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
     if (self.hasFailed) {
         osMsg_PostCall(TASK_ID_PERS, tellFailedEnd);
-    } else if (self.machine.formerState != EMERG_IDLE) {
+    } else if (const uint8_t former = self.machine.formerState;
+               former != EMERG_IDLE && former != EMERG_SEND_CANCEL) {
         emerg_Notify(EMERGENCY_NOTICE_OVER);
     }
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
@@ -594,10 +595,12 @@ void enterSendCancel() {
     pauseCycle();
     // Where the status was the whole alarm, its user may have called by PTT since then.
     if (self.machine.formerState == EMERG_WAIT) callMgr_WithdrawEmergencyCall();
-    if (std::exchange(self.alarmSent, false)) {
-        if (isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
-        if (sendStatus(DMR_STATUS_ALARM_OVER, STATUS_CLASS_CANCEL)) return;
-    }
+    const bool tellsOthers = std::exchange(self.alarmSent, false);
+    if (tellsOthers && isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
+    // From now on PTT calls his group. He would call for help again, and only wants to say that he
+    // is well.
+    if (!self.hasFailed) emerg_Notify(EMERGENCY_NOTICE_OVER);
+    if (tellsOthers && sendStatus(DMR_STATUS_ALARM_OVER, STATUS_CLASS_CANCEL)) return;
     emerg_Dispatch(EMERG_EV_NEXT);
 }
 
