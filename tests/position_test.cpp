@@ -1393,6 +1393,31 @@ TEST(Position, AScanGoesOnBehindAReport) {
     }
 }
 
+TEST(Position, AScanGoesOnBehindAReportAlsoWhereARepeaterIsStillOnAir) {
+    const SimSite repeater("analog");
+    const auto onRepeater = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, REPEATER);
+        pages.set(channel_profile, REPEATER, 0, recordOf(pages, "profile", "Tracked"));
+        pages.set(channel_reportTo, REPEATER, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+        scene_SetMembers(pages, LIST_SCAN, {REPEATER, SIMPLEX});
+    };
+    for (const bool isOwn : {false, true}) {
+        SCOPED_TRACE(isOwn);
+        const auto reportsIf = [](bool reports) {
+            sim_RunUntil(10'000);
+            if (reports) SimClient().post("location/v0");
+            sim_RunUntil(12'500);
+        };
+        const auto scans = [&](ScriptedRadio&) {
+            scene_StartScan(LIST_SCAN);
+            reportsIf(isOwn);
+            EXPECT_FALSE(persScan_IsStopped());
+        };
+        sim_Fleet({tracking([&](ScriptedRadio&) { reportsIf(!isOwn); }, onRepeater),
+                   tracking(scans, onRepeater)});
+    }
+}
+
 // Not even for a moment longer than it takes. Whoever needs help says more behind it.
 TEST(Position, AScanLeavesAColleaguesReportOnDmrAtOnceButNotACallForHelp) {
     for (const bool needsHelp : {false, true}) {

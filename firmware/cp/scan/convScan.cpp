@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/channel/analogDigital.h"
+#include "cp/channel/channelParams.h"
 #include "cp/channel/contextSwitch.h"
 #include "cp/channel/convChan.h"
 #include "cp/scan/convScanStates.h"
@@ -282,12 +283,14 @@ bool isQuiet() {
     return chanMode_DigitalOps()->activity() != DIGITAL_ACTIVITY_OURS;
 }
 
-// Speech that comes before it takes longer, and speech behind it keeps the carrier up.
+// Speech that comes before it takes longer, and speech behind it keeps the carrier up. So does a
+// repeater, also behind the radio's own report.
 bool hasHeardReport() {
-    constexpr uint32_t LONGEST_REPORT_MS = 1000, LONGEST_TAIL_MS = 500;
-    const uint64_t nowMs = osClock_Milliseconds();
-    return nowMs - self.stand.heardMs < LONGEST_REPORT_MS &&
-           nowMs - self.stand.reportMs < LONGEST_TAIL_MS;
+    constexpr uint64_t LONGEST_REPORT_MS = 1000, LONGEST_TAIL_MS = 500, LONGEST_HANG_MS = 1500;
+    const bool isRepeated = ctxParam_TxFrequency() != ctxParam_RxFrequency();
+    return self.stand.reportMs < self.stand.heardMs + LONGEST_REPORT_MS &&
+           osClock_Milliseconds() - self.stand.reportMs <
+               LONGEST_TAIL_MS + (isRepeated ? LONGEST_HANG_MS : 0);
 }
 
 void convScan_DeferOrPost(ConvScanEvent event);
@@ -816,13 +819,13 @@ void convScan_FreeChannel(bool hasTransmitted) {
 void convScan_ForgetReport() {
     if (isHalted()) return;
     if (self.talk != TALK_NONE) self.talk = self.talkBefore;
-    self.stand.heardMs = self.stand.reportMs = osClock_Milliseconds();
     if (!self.stand.landing.exists()) {
         clearLanding();
     } else if (self.stand.talkBack == self.stand.landing) {
         self.stand.isOnLanding = true;  // whoever is heard there goes on
     }
     self.stand.talkBack = {};
+    self.stand.heardMs = self.stand.reportMs = osClock_Milliseconds();
 }
 
 void convScan_OnCall(bool begins) {
