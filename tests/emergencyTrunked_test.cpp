@@ -678,17 +678,21 @@ TEST(TrunkedEmergencies, ThatAreAStatusAloneAreRaisedOnceForEachFall) {
     sim_TrunkedFleet(SIM_DMR, {part}, change);
 }
 
-// The dispatcher alone gets his alarm, while his colleagues talk on. One that is a status, or that
-// he takes back at once, leads him out of their call for a moment only.
-TEST(TrunkedEmergencies, ThatCallNobodyElseLeaveTheirUserInHisGroupsConversation) {
+// They talk on while he calls the dispatcher or another group, also where his alarm is a status
+// alone. At a DMR site they come to that group as well, unless he ends it before.
+TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
     constexpr uint32_t STARTS_MS = 8000, LAST_WORDS_MS = 20'000;
     constexpr struct {
         Sites at;
+        uint32_t called;
+        bool isGroup;
         uint32_t lastsMs;
         bool isStatus = false;
-    } cases[] = {{sites[0], 6000}, {sites[1], 6000}, {sites[0], 0}, {sites[0], 20'000, true}};
-    for (const auto& [at, lastsMs, isStatus] : cases) {
-        SCOPED_TRACE(at.site + std::to_string(lastsMs));
+    } cases[] = {{sites[0], 2000, false, 6000}, {sites[1], 199, false, 6000},
+                 {sites[0], 102, true, 1000},   {sites[1], 6001, true, 6000},
+                 {sites[0], 2000, false, 0},    {sites[0], 101, true, 20'000, true}};
+    for (const auto& [at, called, isGroup, lastsMs, isStatus] : cases) {
+        SCOPED_TRACE(std::to_string(called) + " for " + std::to_string(lastsMs));
         const SimSite site(at.site);
         const auto needsHelp = [&](TrunkedRadio&) {
             SimApplication app;
@@ -706,8 +710,8 @@ TEST(TrunkedEmergencies, ThatCallNobodyElseLeaveTheirUserInHisGroupsConversation
             }
         };
         sim_TrunkedFleet(at.system, {needsHelp, talks}, [&](Personality& pages) {
-            pages.set(numbering_emergencyUnit, at.system, 0, at.system == SIM_DMR ? 2000 : 199);
-            pages.set(numbering_emergencyIsGroup, at.system, 0, 0);
+            pages.set(numbering_emergencyUnit, at.system, 0, called);
+            pages.set(numbering_emergencyIsGroup, at.system, 0, isGroup);
             if (isStatus) {
                 pages.set(numbering_emergencyStatus, at.system, 0,
                           NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL);

@@ -202,13 +202,11 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
 
 // --- The group whose call he leaves
 
-// Whoever has seen his alarm speaks to him there, unless he is where all of them come.
+// Whoever has seen his alarm speaks to him there, unless it is his call for help.
 void noteLeftGroup() {
     const TrunkAddress group = callMgr_DisplayState().group;
     const bool isSame = group.value == trunkAddr_Join(self.target.address).value;
-    const bool callsThem = self.target.isGroup && !isStatusOnly();
-    // At an MPT1327 site nobody leaves a call for that of another group.
-    if (!callsThem || !(isSame || isOnDmrChannel())) self.leftGroup = group;
+    if (!isSame || !self.target.isGroup || isStatusOnly()) self.leftGroup = group;
 }
 void returnToGroup() {
     const TrunkAddress group = std::exchange(self.leftGroup, {});
@@ -425,6 +423,8 @@ void noteOwnTurn() {
     self.turns.turnsTalked++;
     self.turns.turnsHeard = self.turns.oversHeard = 0;
     self.turns.talkFromMs = 0;
+    // At a DMR site those whom he calls have left it by now, too.
+    if (self.target.isGroup && isOnDmrChannel()) self.leftGroup = {};
 }
 
 void pauseCycle() {
