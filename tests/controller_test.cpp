@@ -181,6 +181,20 @@ TEST(Controller, TakesACallBackThatWaitsForTheUser) {
     }));
 }
 
+// The call waits until that is over.
+TEST(Controller, WhoeverNeedsHelpTalksAtOnceThoughItHasChosenAUnit) {
+    const auto needsHelp = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        port.ask("f20", 2000);
+        port.ask("d72002", 15'000);
+        EXPECT_FALSE(sim_TransmitsWithin(200));
+        EXPECT_NE(port.ask("f91", 500).find("p07"), std::string::npos);
+        EXPECT_TRUE(sim_TransmitsWithin(200));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp)});
+}
+
 TEST(Controller, ACallThatItTakesBackAtOnceIsNoLongerShown) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimController port;

@@ -15,6 +15,7 @@
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/scanControl.h"
+#include "pers/emergency/emergency.h"
 #include "pers/interface/callMessages.h"
 #include "pers/messages/dataRequest.h"
 #include "pers/messages/dmrLinks.h"
@@ -544,8 +545,10 @@ bool isInWayOfSpeech() {
             cpSvcLink_ReadFlagOfIndex(current()->channel));
 }
 
-// PTT right behind a call is for whom that calls, not for the whole channel.
+// PTT right behind a call is for whom that calls, not for the whole channel. In an emergency calls
+// wait for its end, and its user talks at once.
 bool isCallAboutToBegin() {
+    if (emergency_GetKind() != EMERGENCY_KIND_NONE) return false;
     const Service* service = current();
     if (service && isCall(*service) && service->starting) return true;
     if (std::any_of(self.queue, self.queue + self.queued,
