@@ -997,7 +997,7 @@ TEST(MptCalls, WhoeverListensOutOfReachComesBackToHisGroup) {
 }
 
 TEST(MptCalls, WhoeverStartsHisEngineAmidHisGroupsCallHearsTheRestOfIt) {
-    constexpr uint32_t STARTS_MS = 9000, HEARS_MS = 18'000;
+    constexpr uint32_t STARTS_MS = 9000, HEARS_MS = 14'000;
     const SimSite site("mpt");
     const auto driver = [] {
         if (fleetUser_NowMs() < STARTS_MS) {

@@ -162,16 +162,19 @@ void noteJoined(const MptGrant& grant) {
     self.goesOffSlots = GOES_OFF_SLOTS;
 }
 
-// As when an engine is started. The channel may be another call's by now.
+// As when an engine is started. Whoever asks the site for something hears from it where to go. The
+// channel is hardly another call's by now, and who needs help there must be heard at once.
 void returnBehindRestart() {
     const bool isOfThisRun = self.goesOffSlots != 0;
     if (isOfThisRun && --self.goesOffSlots != 0) return;
+    if (!isOfThisRun && mpt_GetCallPhase() != MPT_PHASE_INACTIVE) return;
     const MptGrant call = std::exchange(joinedCall(), {});
     const bool isKept = call.gtcChan != 0 && !isOfThisRun && osTask_HasRestarted();
     if (!isKept || mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT)) return;  // that grant is newer
     self.grant = call;
     self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
-    self.grant.isReturn = self.grant.mayBeAnothers = true;
+    self.grant.isReturn = true;
+    self.grant.mayBeAnothers = false;
     comeLater();
 }
 
