@@ -1688,12 +1688,13 @@ TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEndUnlessItIsLeft) {
 // Whoever stands beside its user learns nothing from the radio, whatever becomes of the call.
 TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
     constexpr struct {
-        bool isRefused, repeats;
-    } rows[] = {{false, true}, {true, true}, {true, false}};
+        bool isRefused, repeats, hasStatus;
+    } rows[] = {
+        {false, true, false}, {false, true, true}, {true, true, false}, {true, false, false}};
     for (const Sites& at : sites) {
-        for (const auto [isRefused, repeats] : rows) {
+        for (const auto [isRefused, repeats, hasStatus] : rows) {
             SCOPED_TRACE(std::string(at.site) + (isRefused ? ", refused" : "") +
-                         (repeats ? "" : ", a single call"));
+                         (repeats ? "" : ", a single call") + (hasStatus ? ", with a status" : ""));
             SimSite site(at.site);
             const auto part = [&](TrunkedRadio& radio) {
                 ASSERT_TRUE(radio.awaitService());
@@ -1718,6 +1719,10 @@ TEST(TrunkedEmergencies, ShowNothingIfTheyAreSilent) {
             };
             sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
                 pages.set(trunkEmergency_repeats, at.system, 0, repeats);
+                if (hasStatus) {
+                    pages.set(numbering_emergencyStatus, at.system, 0,
+                              NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+                }
             });
         }
     }

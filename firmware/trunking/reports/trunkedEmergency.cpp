@@ -117,7 +117,8 @@ constinit struct {
     void (*observer)(bool isActive);
 
     bool alarmSent;
-    bool hasFailed;  // nobody has heard of it, and nobody has ended it
+    bool isTakenBack;  // its user knows that it is over, others may still be told
+    bool hasFailed;    // nobody has heard of it, and nobody has ended it
     bool barsCalls;
     uint8_t barredBefore;  // ServiceFlag
     uint32_t triesInVain;  // since it was heard last
@@ -455,8 +456,7 @@ void enterIdle() {
     if (ptmr_HasTimer(COUNTDOWN_TIMER)) ptmr_Unregister(COUNTDOWN_TIMER);
     if (self.hasFailed) {
         osMsg_PostCall(TASK_ID_PERS, tellFailedEnd);
-    } else if (const uint8_t former = self.machine.formerState;
-               former != EMERG_IDLE && former != EMERG_SEND_CANCEL) {
+    } else if (self.machine.formerState != EMERG_IDLE && !self.isTakenBack) {
         emerg_Notify(EMERGENCY_NOTICE_OVER);
     }
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_INDICATOR_KEY |
@@ -467,7 +467,7 @@ void enterIdle() {
     inFn_HoldRelease();
     if (self.wish == WISH_NONE) inFn_OnEmergencyOver();
     tellObserver(false);
-    self.alarmSent = false;
+    self.alarmSent = self.isTakenBack = false;
     if (self.wish != WISH_NONE) return osMsg_PostCall(TASK_ID_PERS, emerg_OnRadioFree);
     returnToGroup();
 }
@@ -598,8 +598,9 @@ void enterSendCancel() {
     const bool tellsOthers = std::exchange(self.alarmSent, false);
     if (tellsOthers && isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
     // From now on PTT calls his group. He would call for help again, and only wants to say that he
-    // is well.
-    if (!self.hasFailed) emerg_Notify(EMERGENCY_NOTICE_OVER);
+    // is well. A silent one is secret to the last, its status, too.
+    self.isTakenBack = !self.hasFailed && !self.isSilent;
+    if (self.isTakenBack) emerg_Notify(EMERGENCY_NOTICE_OVER);
     if (tellsOthers && sendStatus(DMR_STATUS_ALARM_OVER, STATUS_CLASS_CANCEL)) return;
     emerg_Dispatch(EMERG_EV_NEXT);
 }
