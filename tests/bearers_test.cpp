@@ -1672,6 +1672,38 @@ TEST(Bearers, AnEmergencyGoesOnWhereItsCallEndsBeforeHeIsHeard) {
     });
 }
 
+// Also amid his first words, where the radio only listens, or right behind a gap in the service.
+TEST(Bearers, AnEmergencyIsOverWhereADispatcherHasAnsweredAndEndsIt) {
+    enum { AMID_FIRST_WORDS, ONLY_LISTENS, BEHIND_A_GAP };
+    for (const int row : {AMID_FIRST_WORDS, ONLY_LISTENS, BEHIND_A_GAP}) {
+        SCOPED_TRACE(row);
+        Personality pages = pagesOn(SIM_DMR);
+        if (row == ONLY_LISTENS) pages.set(trunkEmergency_talkSeconds, SIM_DMR, 0, 0);
+        const auto test = [row](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            app.put("emergency/v0/intent");
+            EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
+            sim_RunFor(1000);
+            if (row == BEHIND_A_GAP) {
+                EXPECT_TRUE(bearer.await("talk over", 15'000));
+                bearer.type("service off");
+                sim_RunFor(1000);
+                bearer.type("service on");
+            }
+            bearer.type("talk on");
+            sim_RunFor(2000);
+            bearer.type("talk off");
+            sim_RunFor(500);
+            bearer.type("hangup");
+            sim_RunFor(2000);
+            EXPECT_FALSE(emerg_IsActive());
+            app.del("emergency/v0/intent");
+        };
+        withRadio(test, pages);
+    }
+}
+
 // Its network has missed the radio meanwhile.
 TEST(Bearers, AnEmergencyCallsAgainWhereItsCallHasEndedWhileTheBearerWasGone) {
     for (const bool isKilled : {false, true}) {

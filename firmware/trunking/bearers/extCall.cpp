@@ -8,6 +8,7 @@
 #include "pers/interface/audioMessages.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
+#include "settings/trunkOptions.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extBearer.h"
 #include "trunking/bearers/extCfg.h"
@@ -229,11 +230,15 @@ void leaveSession(ExtCallState former) {
     if (staysMember) dispatchOwn(EXT_EVENT_LEFT);
 }
 
+// Also whoever talks over him has heard him. One that only listens has nothing to say.
 void noteAnswer(ExtCallState former) {
+    const bool onlyListens = tcfg_Read(trunkEmergency_talkSeconds) == 0;
     if (former == EXT_CALL_TALK_RELEASING || isTalking(former)) {
         self.unansweredFromMs = osClock_Milliseconds();
     } else if (former == EXT_CALL_RECEIVING && self.unansweredFromMs != NOT_HEARD_YET) {
         self.unansweredFromMs.reset();
+    } else if (former == EXT_CALL_WAITING && onlyListens) {
+        self.unansweredFromMs = osClock_Milliseconds();
     }
 }
 
@@ -265,6 +270,8 @@ void extCall_GoToState(ExtCallState next) {
             noteAnswer(former);
             return setPhase(TRACED_PAYLOAD);
         case EXT_CALL_RECEIVING:
+            self.newsUntilMs = 0;  // he is in touch with them
+            noteAnswer(former);
             hunt_SendCallActivityB(CALL_ACTIVITY_ON);
             osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false,
                                             ignoreAudioNotice);
