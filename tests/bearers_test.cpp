@@ -1178,6 +1178,25 @@ TEST(Bearers, WhoeverHasEndedHisCallForHelpHearsWhatItsCallGoesOnWith) {
     });
 }
 
+// The bearer has restarted since, and still has the call as one for help.
+TEST(Bearers, WhoeverHasEndedHisCallForHelpWhileTheBearerWasGoneIsNotToldThatSomebodyNeedsHelp) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        bearer.groupsTalkOn = true;
+        scene.takeBearer();
+        app.put("emergency/v0/intent");
+        EXPECT_TRUE(bearer.await("talk"));
+        bearer.isSilent = true;
+        sim_RunFor(1000);
+        app.del("emergency/v0/intent");
+        sim_RunFor(5000);
+        bearer.join();
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(5000);
+        EXPECT_EQ(simPanel_Text(), "Workshop / Unknown caller / End  Menu");
+    });
+}
+
 TEST(Bearers, WhoeverIsBackInHisGroupHearsItsCallAgain) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;

@@ -78,10 +78,10 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
                                                             &CallControlRecord::sessionId) == 0;
     };
     self.entries.count -= std::ranges::remove_if(self.entries, isGone).size();
-    // Later its number may be that of somebody else's call for help.
+    // Later its number may be that of somebody else's call for help, or again of his own one.
     const bool goesOn =
         std::ranges::count(sessions, self.returnsTo, &CallControlRecord::sessionId) != 0;
-    if (bearer == self.returnsOn && !goesOn) self.wasOwnHelp = false;
+    if (bearer == self.returnsOn && !goesOn) self.returnsTo = 0;
     for (CallControlRecord record : sessions) {
         ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
         if (returnsTo(bearer, record.sessionId)) record.emergency &= !self.wasOwnHelp;
