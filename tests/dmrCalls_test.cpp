@@ -2801,6 +2801,28 @@ TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
     }
 }
 
+TEST(DmrCalls, AControllerThatChoosesAChannelAndTalksAtOnceTalksThere) {
+    const auto dispatcher = [] {
+        SimController port;
+        sim_RunUntil(5500);
+        port.send("g010001");
+        port.send("f91");
+        sim_RunUntil(8000);
+        port.send("f90");
+        EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+    };
+    const auto colleague = [] {  // whom he has just heard
+        simDmr_Talk(3000, 4500);
+        EXPECT_FALSE(simDmr_HearsAt(7000));
+    };
+    for (uint64_t seed = 1; seed <= 3; seed++) {  // tasks take turns otherwise each time
+        SCOPED_TRACE(seed);
+        sim_Fleet(
+            {simDmr_Radio(SIM_DMR_DIRECT, dispatcher), simDmr_Radio(SIM_DMR_DIRECT, colleague)},
+            seed);
+    }
+}
+
 TEST(DmrCalls, AUnitThatIsChosenAmidOnesSpeechIsCalledBehindIt) {
     for (const bool goesOn : {false, true}) {  // in the call that he has just begun
         SCOPED_TRACE(goesOn);

@@ -162,7 +162,7 @@ constexpr bool pers_IsMessage(ServiceKind serviceKind) {
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
 // once, and the user speaks at once. It ends when he calls for help or chooses a channel.
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);
-// Whether one waits for another choice, or for a message or own call, which ends now.
+// Whether one waits for another choice, or for a message or call, which ends now.
 bool pers_HurryChannelChoice();
 bool pers_IsReportUnderWay();  // of the position, and nothing else
 // Somebody talks or calls. What the radio sends by itself, or as a message, is over soon.
