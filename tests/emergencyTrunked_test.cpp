@@ -746,6 +746,31 @@ TEST(TrunkedEmergencies, LetTheirUserSayAtOnceThatHeIsWell) {
     }
 }
 
+// Nobody has heard of the end yet when its site is lost. By the time that it is back, he has let
+// go.
+TEST(TrunkedEmergencies, CallNobodyLongAfterTheirUserHasPressedPttBehindThem) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(5000);
+        app.del(INTENT);
+        site.type("level -140");
+        sim_RunFor(300);
+        simPanel_Hold("talk", 2000);
+        sim_RunFor(20'000);
+        site.skipPrinted();
+        site.type("level -60");
+        EXPECT_TRUE(radio.awaitSite(site, "2001 to 101, status 124"));
+        sim_RunFor(5000);
+        EXPECT_FALSE(site.hasPrinted("2001 to 101, group call"));
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+    });
+}
+
 // Neither is heard while both talk, also if the second one calls in the middle of the first one's
 // turn, or both leave the same call of a colleague.
 TEST(TrunkedEmergencies, OfTwoAtOnceAreHeardInTurn) {

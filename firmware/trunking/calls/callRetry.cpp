@@ -6,6 +6,7 @@
 #include "pers/core/callArbiter.h"
 #include "pers/interface/callMessages.h"
 #include "platform/BaseLibrary/stateTable.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "trunking/calls/callEvents.h"
@@ -29,6 +30,7 @@ struct ActivityClient {
     uint16_t retryIntervalSeconds;
     bool allowWhenBarred;
     bool (*start)();
+    uint64_t waitsToMs;  // as a call behind the end of one for help; 0: for as long as it takes
 };
 
 namespace {
@@ -36,6 +38,7 @@ namespace {
 // For the signalling to say that it has begun. On DMR that waits for a message that is on the air.
 constexpr uint32_t SETUP_MS = 500;
 constexpr uint32_t CLEARING_MS = 4000;
+constexpr uint32_t CANCEL_MS = 5000;  // for others to be told that a call for help is over
 constexpr uint8_t MOST_DIVERSIONS = 5;
 
 enum : int {
@@ -275,6 +278,9 @@ void onGrant(const uintptr_t* argument) {
     if (!client) return;
     // It has withdrawn a request and made another in a moment. The first grant has begun that one.
     if (client == self.current && isRunning()) return;
+    // A site out of reach has kept it waiting. By now its user doesn't expect to be put through.
+    if (client->waitsToMs != 0 && osClock_Milliseconds() > client->waitsToMs)
+        return endRequest(client, TRUNK_ACTIVITY_NO_TURN);
     if (self.current) sysErr_Record(ERROR_SECOND_GRANT, self.current->priority, client->priority);
     if (!waitsForService()) return begin(client);
     self.pending = client;
@@ -300,8 +306,10 @@ void onQueued(const uintptr_t* argument) {
     // The end of a call for help is told in a moment.
     const bool isCancel =
         callMgr_HeldPriority() == TRUNK_PRIORITY_EMERGENCY_STATUS && !emerg_IsActive();
-    if (!client || needsNoAir(client->priority) || isCancel) return;
-    endRequest(client, TRUNK_ACTIVITY_NO_TURN);
+    if (!client || needsNoAir(client->priority)) return;
+    if (!isCancel) return endRequest(client, TRUNK_ACTIVITY_NO_TURN);
+    if (client->priority == TRUNK_PRIORITY_CALL && client->waitsToMs == 0)
+        client->waitsToMs = osClock_Milliseconds() + CANCEL_MS;
 }
 
 void onService(bool inService) {
@@ -363,6 +371,7 @@ bool callMgr_RequestActivity(TrunkPriority priority, ActivityClient* client, boo
     client->retryIntervalSeconds = retryIntervalSeconds;
     client->allowWhenBarred = allowWhenBarred;
     client->start = start;
+    client->waitsToMs = 0;
     const TrunkPriority held = callMgr_HeldPriority();
     const bool isSeen =
         priority > TRUNK_PRIORITY_LAST_UNSEEN && priority != TRUNK_PRIORITY_EMERGENCY_STATUS;
