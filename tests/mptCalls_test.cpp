@@ -16,9 +16,11 @@
 #include "settings/trunkOptions.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/mptRadios.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/transmits.h"
 #include "trunking/mpt1327/mptCall.h"
@@ -1012,6 +1014,38 @@ TEST(MptCalls, WhoeverStartsHisEngineAmidHisGroupsCallHearsTheRestOfIt) {
     sim_Fleet({{[=] { eachStart_Run(driver); },
                 [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }},
                sim_TrunkedRadio(SIM_MPT, talker)});
+}
+
+// Then that call is long over.
+TEST(MptCalls, WhoeverHasBeenElsewhereSinceHisGroupsCallIsWithinReachAtOnce) {
+    const SimSite site("mpt");
+    const FleetMemory<unsigned> starts;
+    const auto change = [](const char* mode) {
+        sim_RunFor(2000);
+        user_Chooses(mode);
+        simPanel_Press("right");
+        sim_RunFor(5000);
+        ADD_FAILURE() << "it hasn't restarted";
+    };
+    const auto member = [&] {
+        const unsigned start = starts.records[0]++;
+        if (start == 0) {
+            sim_RunUntil(5000);
+            change("Settings/Conventional mode");
+        }
+        if (start == 1) {
+            site.type("clear");
+            change("Settings/Trunked mode");
+        }
+        sim_RunFor(3000);
+        site.type("status 201 5");
+        sim_RunFor(1000);
+        EXPECT_TRUE(site.hasPrinted("status 5 to 1/201: delivered")) << site.printed();
+    };
+    const auto talker = [](TrunkedRadio& radio) { talkBetween(radio, 2, 6); };
+    sim_Fleet({sim_TrunkedRadio(SIM_MPT, talker),
+               {[&] { eachStart_Run(member); },
+                [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }}});
 }
 
 // Whoever comes out of a long tunnel would else talk to his group in place of his partner.

@@ -53,6 +53,7 @@
 #include "storage/config/dbGet.h"
 #include "storage/config/paramDb.h"
 #include "trunking/hunting/huntMachine.h"
+#include "trunking/mpt1327/mptControl.h"
 #include "trunking/mpt1327/mptMessages.h"
 #include "trunking/mpt1327/mptTask.h"
 #include "trunking/mptLink/mptModem.h"
@@ -105,6 +106,7 @@ void startConventional(const TaskEvent& start) {
 }
 void startTrunked(const TaskEvent& start) {
     mpt_RunFileInits();
+    if (start.value) mpt_ForgetKeptCall();  // its user comes from another mode
     self = {.state = CP_TASK_TRUNKED, .storedStart = start.value != 0};
     startModules(true);
 }

@@ -433,8 +433,9 @@ void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 
 void mpt_ForgetCall() {
     forgetCallOn(hunt_GetTrafficChannel());
-    joinedCall() = {};
+    mpt_ForgetKeptCall();
 }
+void mpt_ForgetKeptCall() { joinedCall() = {}; }
 
 void mpt_RememberGtc(bool goesOn) {
     const bool isOwnCall = self.grant.gtcMatch & MPT_MATCH_CALLER;
