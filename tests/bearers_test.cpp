@@ -4,6 +4,7 @@
 #include "cp/task/stunKill.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/callArbiter.h"
+#include "pers/core/persNotices.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
 #include "settings/links.h"
@@ -2176,6 +2177,29 @@ TEST(Bearers, AnAlarmIsSeenAmidACall) {
         bearer.type("hangup");
         user_Waits(2000);
         EXPECT_EQ(simPanel_Text(), "Emergency / 9001 / Clear  Menu");
+    });
+}
+
+// Neither has a number in this system.
+TEST(Bearers, ATelephoneThatIsAnsweredLeavesTheCallThatWasMissedInAnotherSystem) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.type("call");
+        EXPECT_TRUE(bearer.await("ringing"));
+        bearer.type("hangup");
+        sim_RunFor(3000);
+        pers_Post(CallModeNotice{.changed = true});
+        sim_RunFor(3000);
+        bearer.partner = "pstn:+441234567";
+        bearer.type("call");
+        EXPECT_TRUE(bearer.await("ringing"));
+        app.answer();
+        EXPECT_TRUE(bearer.await("answered"));
+        sim_RunFor(1000);
+        bearer.type("hangup");
+        sim_RunFor(5000);
+        EXPECT_TRUE(user_Chooses("Call log").starts_with("9001  1/1 / Missed call"));
     });
 }
 

@@ -477,6 +477,7 @@ InboxResult recQueue_Add(const InboxItem& item) {
 
 int recQueue_Find(uint16_t ident, uint16_t prefix) {
     if (!isStarted(ERROR_EARLY_FIND)) return NOWHERE;
+    if (ident == 0) return NOWHERE;  // a telephone, and none of those from another system
     return placeOfTwin(
         {.prefix = prefix, .ident = ident, .storedKind = CALL_LOG_CALL + 1, .isUrgent = true}, {});
 }
