@@ -94,6 +94,9 @@ void store(const StoredDiversion& stored) {
 
 void lastCall_Clear() { store({.scheme = TRUNK_SCHEME_MPT}); }
 
+// The LastCallFlags of these DiversionOptions.
+uint32_t kindsOf(uint8_t options) { return (options & DIVERT_KINDS) / DIVERT_SPEECH; }
+
 void fillAddress(StoredDiversion& stored, const TrunkCallRecord& record) {
     const TrunkAddressParts parts = trunkAddr_Split(record.calledAddress.address);
     stored.scheme = parts.scheme;
@@ -181,7 +184,7 @@ void lastCall_Fill(const TrunkCallRecord& diversion) {
     stored = {};
     if (diversion.noAddress || !(diversion.serviceOptions & DIVERT_OWN)) return;
     const TrunkAddressBlock& party = diversion.calledAddress;
-    stored.lastFlags = (diversion.serviceOptions & DIVERT_KINDS) / DIVERT_SPEECH;
+    stored.lastFlags = kindsOf(diversion.serviceOptions);
     stored.individual = !(diversion.callFlags & TRUNK_FLAG_GROUP);
     if (party.form == TRUNK_FORM_ADDRESS) fillAddress(stored, diversion);
     if (party.form == TRUNK_FORM_PSTN || party.form == TRUNK_FORM_PABX) fillDigits(stored, party);
@@ -197,11 +200,11 @@ void lastCall_Save() {
 }
 
 void lastCall_End(uint8_t options) {
-    const uint32_t ended = (options & DIVERT_KINDS) / DIVERT_SPEECH;
     StoredDiversion stored = load();
-    if (!(options & DIVERT_OWN) || stored.lastFlags == 0) return;
-    stored.lastFlags = stored.lastFlags & ~ended;
-    if (stored.lastFlags == 0) return lastCall_Clear();
+    const uint32_t goOn = stored.lastFlags & ~kindsOf(options);
+    if (!(options & DIVERT_OWN) || goOn == stored.lastFlags) return;
+    if (goOn == 0) return lastCall_Clear();
+    stored.lastFlags = goOn;
     store(stored);
 }
 void lastCall_Show() { lastCall_Publish(load()); }

@@ -12,7 +12,7 @@ enum LastCallFlags : uint32_t {  // what is diverted
 };
 void lastCall_Fill(const TrunkCallRecord& diversion);  // counts once it has been saved
 void lastCall_Save();
-void lastCall_End(uint8_t options);  // DiversionOptions: what is diverted no longer
+void lastCall_End(uint8_t options);  // DiversionOptions: what, and whose, is diverted no longer
 void lastCall_Show();
 // Such a call has come, so it isn't diverted. To whom they are diverted still gets through.
 void lastCall_ClearIfFlagged(uint32_t flags, const TrunkAddressParts& caller);
