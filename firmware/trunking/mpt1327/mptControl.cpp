@@ -41,7 +41,7 @@ constexpr uint32_t GOES_OFF_SLOTS = 28;  // 3 s: a radio that is switched off en
 
 constinit struct {
     MptGrant* joined;       // kept; on channel 0: none
-    uint32_t goesOffSlots;  // in which it is still kept behind that call; 0: of before a restart
+    uint32_t goesOffSlots;  // for which it is kept behind its end; 0: it is of before a restart
     MptGrant grant;
     MptGrant left;
     uint64_t lateMs;  // when the grant has been missed, or left; the radio joins it no earlier
@@ -128,14 +128,16 @@ void noteCall(const MptGrant& grant) {
     self.calls.note(grant);
 }
 
-void comeToCallOf(MptParty group, bool isReturn) {
-    const MptGrant* call = self.calls.find(
-        [&](const MptGrant& granted) { return calledOf(granted) == group && !granted.gtcData; });
-    if (!call) return;
-    self.grant = *call;
+void comeTo(const MptGrant& call, bool isReturn) {
+    self.grant = call;
     self.grant.isReturn = isReturn;
     self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
     comeLater();
+}
+void comeToCallOf(MptParty group, bool isReturn) {
+    const MptGrant* call = self.calls.find(
+        [&](const MptGrant& granted) { return calledOf(granted) == group && !granted.gtcData; });
+    if (call) comeTo(*call, isReturn);
 }
 
 void mpt_StartGtcMemory() { mpt_StartTimerSeconds(MPT_TIMER_LEFT_GROUP, hunt_LeftGroupSeconds()); }
@@ -162,20 +164,19 @@ void noteJoined(const MptGrant& grant) {
     self.goesOffSlots = GOES_OFF_SLOTS;
 }
 
-// As when an engine is started. Whoever asks the site for something hears from it where to go. The
-// channel is hardly another call's by now, and who needs help there must be heard at once.
+// The radio restarts when an engine is started. On a control channel, in each slot:
 void returnBehindRestart() {
-    const bool isOfThisRun = self.goesOffSlots != 0;
-    if (isOfThisRun && --self.goesOffSlots != 0) return;
-    if (!isOfThisRun && mpt_GetCallPhase() != MPT_PHASE_INACTIVE) return;
-    const MptGrant call = std::exchange(joinedCall(), {});
-    const bool isKept = call.gtcChan != 0 && !isOfThisRun && osTask_HasRestarted();
-    if (!isKept || mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT)) return;  // that grant is newer
-    self.grant = call;
-    self.grant.gtcMatch = MPT_MATCH_GROUP;  // also where he has begun it
-    self.grant.isReturn = true;
-    self.grant.mayBeAnothers = false;
-    comeLater();
+    if (self.goesOffSlots != 0) {
+        if (--self.goesOffSlots == 0) joinedCall() = {};
+        return;
+    }
+    // Whoever asks the site for something hears from it where to go.
+    if (mpt_GetCallPhase() != MPT_PHASE_INACTIVE) return;
+    MptGrant call = std::exchange(joinedCall(), {});
+    const bool hasNewerOne = mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT);
+    if (call.gtcChan == 0 || !osTask_HasRestarted() || hasNewerOne) return;
+    call.mayBeAnothers = false;  // hardly so soon, and who needs help there must be heard at once
+    comeTo(call, true);
 }
 
 // A call that nobody has announced: a group's, or one that is under way.
