@@ -34,8 +34,7 @@ struct UserChannelActivity {
     const ActivityOps* ops;  // null: those of a user's channel
     bool viaScan;            // a running scan may take it
 };
-// Calls, and what waits, of the one that the user leaves; not what he has asked for on the next
-// one.
+// Calls, and what waits, but for what the user has asked for on the next channel.
 void pers_EndForOtherChannel(ChannelEntry next = ENTRY_NONE);
 SubmitResult pers_SubmitUserChannel(const UserChannelActivity& activity, uint8_t* slot);
 ChannelEntry pers_GetLastUserTarget();

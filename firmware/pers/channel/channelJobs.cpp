@@ -551,6 +551,7 @@ bool isCallAboutToBegin() {
     if (emergency_GetKind() != EMERGENCY_KIND_NONE) return false;
     const Service* service = current();
     if (service && isCall(*service) && service->starting) return true;
+    // One on a DMR channel also waits until the call before it is no longer shown.
     if (std::any_of(self.queue, self.queue + self.queued,
                     [](const Service* other) { return isDmrCall(*other); })) {
         return true;
@@ -826,7 +827,7 @@ bool pers_IsReportUnderWay() {
 bool pers_RefusesChannelChoice() {
     return pers_ChanUserAnyBut(TX_KIND_OWN_DATA) && !pers_IsMessageUnderWay();
 }
-bool pers_HurryChannelChoice() {
+bool pers_MakesTalkWait() {
     const Service* service = current();
     if (service && service->awaitsTransmitter && pers_IsChannelChoice(service->serviceKind)) {
         return true;

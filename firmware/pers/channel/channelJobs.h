@@ -135,8 +135,7 @@ ChannelEntry pers_NextServiceTarget();
 bool pers_IsNextServiceSame();      // kind and channel
 bool pers_QueryType6RequestLock();  // a call of a DMR channel is shown
 
-// Services that make way for a choice of the user's.
-// What has been asked for on the next channel stays.
+// Services that make way for a choice of the user's, but for those on the channel that comes next.
 bool pers_EndDisplaceableServices(ChannelEntry next = ENTRY_NONE);
 bool pers_AskDisplaceableService();
 bool pers_IsDisplaceableServiceQueued();
@@ -162,8 +161,9 @@ constexpr bool pers_IsMessage(ServiceKind serviceKind) {
 // What a message says to a newcomer while it waits for its turn or its answer: others are shown at
 // once, and the user speaks at once. It ends when he calls for help or chooses a channel.
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer);
-// Whether one waits for another choice, or for a message or call, which ends now.
-bool pers_HurryChannelChoice();
+// Whether PTT waits: for a report in its way, a call that is about to begin, or a choice of a
+// channel. The report, or the message before that choice, ends now.
+bool pers_MakesTalkWait();
 bool pers_IsReportUnderWay();  // of the position, and nothing else
 // Somebody talks or calls. What the radio sends by itself, or as a message, is over soon.
 bool pers_RefusesChannelChoice();

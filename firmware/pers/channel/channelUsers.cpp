@@ -267,7 +267,7 @@ void pers_OnTalkPermitNotice(const SerialKey& key) {
     self.serialKeyIsKept = false;
     if (key.pressed == 1 && self.serialKey == CHANNEL_USER_NONE) {
         if (linkSlot_AreAllBlocked()) return tellTalkRefused();
-        self.serialKeyIsKept = pers_HurryChannelChoice();
+        self.serialKeyIsKept = pers_MakesTalkWait();
         if (self.serialKeyIsKept) return;
         if (emergency_GetKind() == EMERGENCY_KIND_NONE) rxCall_OnLinkSlot();
         reqTx_OnTalkKey();

@@ -387,7 +387,7 @@ void linkSlot_Request(const TransmitKey& request) {
 
     const bool isFirst = std::ranges::none_of(self.keys, isDown);
     const bool othersTalk = linkSlot_AnyBusy();
-    key.isKept = self.defers || selLine_KeyWaits() || pers_HurryChannelChoice();
+    key.isKept = self.defers || selLine_KeyWaits() || pers_MakesTalkWait();
     key.pressed = !key.isKept;
     if (isFirst) tellUse(key, KEY_IN_USE);
     if (key.isKept) {
