@@ -25,7 +25,7 @@ struct PersistRecord {
     Be32 stops;              // without a minute of stable running between them
     uint8_t kind;
     uint8_t unused;
-    Be16 scanTalksOn;  // belongs to scanning: a channel, counted from 1 on
+    Be16 scanTalksOn;  // belongs to scanning
     Be32 pc;
     Be32 info1;  // a of a stop, the type of a trap
     Be32 info2;  // b of a stop, the processor's status in a trap

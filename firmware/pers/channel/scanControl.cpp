@@ -74,6 +74,9 @@ constinit struct {
     uint8_t holders;  // ScanHolder
 } self{};
 
+// The channel where PTT goes in a scan, counted from 1 on; 0: none.
+Be16& keptTalkChannel() { return osTask_PersistRecord().scanTalksOn; }
+
 // --- Lists
 
 bool exists(uint16_t list) { return list < paramDb_RecordCount(table_scanList); }
@@ -467,10 +470,11 @@ uint16_t persScan_ActiveList() { return self.list; }
 bool persScan_IsStopped() { return self.stopped; }
 ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
 ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
-// ENTRY_NONE where there is none, as it is one less than 0.
 ChannelEntry persScan_TalkChannelBefore() {
-    return ChannelEntry{static_cast<uint16_t>(osTask_PersistRecord().scanTalksOn - 1)};
+    if (!osTask_HasRestarted() || keptTalkChannel() == 0) return ENTRY_NONE;
+    return ChannelEntry{static_cast<uint16_t>(keptTalkChannel() - 1)};
 }
+void persScan_ForgetTalkChannel() { keptTalkChannel() = 0; }
 ChannelEntry persScan_AnswerChannel() {
     return answersWhereItStands() ? self.stopChannel : self.talkChannel;
 }
@@ -524,7 +528,7 @@ void persScan_SetCurrentChannel(ChannelEntry entry) {
     const uint16_t profile = dbGet_ProfileOfEntry(entry);
     if (profile == PARAM_NO_RECORD) return;
     radioSvc_SetDefaultValue16(entry);
-    osTask_PersistRecord().scanTalksOn = static_cast<uint16_t>(entry + 1);
+    keptTalkChannel() = static_cast<uint16_t>(entry + 1);
     if (std::exchange(self.talkChannel, entry) != entry) {
         pers_PostFor(REQUESTER_UI, ScanCurrentChannel{.entry = entry});
     }

@@ -26,12 +26,14 @@ extern const ActivityOps persScan_ops;
 
 bool persScan_IsActive();
 uint16_t persScan_ActiveList();
-bool persScan_IsStopped();                  // on a channel where somebody is heard, or PTT has gone
-ChannelEntry persScan_CurrentChannel();     // that channel; 0xFFFF: none
-ChannelEntry persScan_TalkChannel();        // where PTT goes otherwise
-ChannelEntry persScan_AnswerChannel();      // and where now; also for the user interface
-ChannelEntry persScan_TalkChannelBefore();  // where it went before the radio has restarted
-ChannelEntry persScan_GivenMember();        // of a scan that is about to begin; 0xFFFF: none
+bool persScan_IsStopped();               // on a channel where somebody is heard, or PTT has gone
+ChannelEntry persScan_CurrentChannel();  // that channel; 0xFFFF: none
+ChannelEntry persScan_TalkChannel();     // where PTT goes otherwise
+ChannelEntry persScan_AnswerChannel();   // and where now; also for the user interface
+ChannelEntry persScan_GivenMember();     // of a scan that is about to begin; 0xFFFF: none
+// Where PTT went before a restart, unless new settings have come: 0xFFFF then.
+ChannelEntry persScan_TalkChannelBefore();
+void persScan_ForgetTalkChannel();
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own
 bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it

@@ -244,9 +244,8 @@ bool take(const Choice& choice) {
     if (callsForHelp()) emergencyChannel_Resume();
     if (hasChannel) pers_SelectUserChannel(choice.channel);
     if (hasScan) {
-        const ChannelEntry talksOn =
-            osTask_HasRestarted() ? persScan_TalkChannelBefore() : ENTRY_NONE;
-        persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr, talksOn);
+        persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr,
+                              persScan_TalkChannelBefore());
     }
     return hasChannel || hasScan;
 }

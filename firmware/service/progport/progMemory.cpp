@@ -2,8 +2,7 @@
 
 #include <span>
 
-#include "platform/crashDump.h"
-#include "platform/osBoot.h"
+#include "pers/channel/scanControl.h"
 #include "service/progport/progValue.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
@@ -213,7 +212,6 @@ void followChannel(const Comparison& settings, ParamDbEditSession* edit) {
                                      ProgValue(settings.after, powerUp_channel, 0).number();
     if (beginsElsewhere) return forget(ofStartChannel, edit);
     if (settings.hasOther(scanLists)) forget(ofScan, edit);
-    osTask_PersistRecord().scanTalksOn = 0;  // that may be another channel now
     Be16 chosen;
     persStore_ReadItem(PERS_ITEM_USER_CHANNEL, &chosen, sizeof chosen);
     const Be16 now = settings.channelNow(chosen);
@@ -249,6 +247,7 @@ void followGroup(const Comparison& settings, uint8_t system, ParamDbEditSession*
 void progPort_EndChoices(const LbmVersion* before, ParamDbEditSession* edit) {
     const Comparison settings{before, paramDb_EditHandle(edit)};
     bool endsGroups = false;
+    persScan_ForgetTalkChannel();
     for (const Remembered& row : remembered) {
         if (before != nullptr && !settings.hasOther(row)) continue;
         forget(row.items, edit);

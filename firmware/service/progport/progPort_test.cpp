@@ -9,6 +9,7 @@
 #include "hal/serial/uart.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/checksum.h"
+#include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "service/progport/keyBlock.h"
 #include "settings/channels.h"
@@ -379,6 +380,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
             persStore_WriteItem(each.item, some.data(), persItems_table[each.item].size);
         }
         persStore_EndWrite();
+        osTask_PersistRecord().scanTalksOn = 3;
         char range[20];
         snprintf(range, sizeof range, "x%02X%04X%04X%02X%02X", row.field >> 8 & 0xFF, row.record,
                  row.record, row.field & 0xFF, row.field & 0xFF);
@@ -391,6 +393,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
             if (!persStore_HasItem(each.item)) ended += each.name + " "s;
         }
         EXPECT_EQ(ended, row.ends) << range;
+        EXPECT_EQ(osTask_PersistRecord().scanTalksOn, 0) << range;
     }
 }
 
