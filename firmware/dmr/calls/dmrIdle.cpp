@@ -390,12 +390,13 @@ void dmrIdle_OnDataGrant(const DmrGrant& grant) {
 }
 
 bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy) {
-    if (ahoy.serviceKind != DMR_SERVICE_STATUS)
-        return ahoy.serviceKind == DMR_SERVICE_SHORT_DATA || ahoy.serviceKind == DMR_SERVICE_POLL;
+    const uint8_t kind = ahoy.serviceKind;
+    if (kind == DMR_SERVICE_SHORT_DATA || kind == DMR_SERVICE_POLL) return true;
     const uint8_t number = statusNumber(ahoy);
-    const bool isAlarm = number == DMR_STATUS_ALARM || number == DMR_STATUS_ALARM_OVER;
-    return !isReserved(number) &&
-           (isAlarm || number == DMR_STATUS_POLL || !dmrPos_LevelAbove2AndOver99(number));
+    if (kind != DMR_SERVICE_STATUS || isReserved(number)) return false;
+    const bool isKnown =
+        number == DMR_STATUS_ALARM || number == DMR_STATUS_ALARM_OVER || number == DMR_STATUS_POLL;
+    return isKnown || !dmrPos_LevelAbove2AndOver99(number);
 }
 
 void dmrIdle_OnAhoy(const DmrAhoy& ahoy) {
