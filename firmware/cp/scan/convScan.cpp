@@ -57,7 +57,7 @@ constinit struct {
     ScanEntryRef current;  // being sampled, or stood on
     Verdict earlyVerdict;  // has come before the word that its channel is entered
     ScanEntryRef lastActive;
-    ScanEntryRef activeBefore;  // as the scan came to a stand
+    ScanEntryRef activeBefore;  // lastActive again, if there was only a report
     ScanEntryRef lastChecked;
 
     struct {
@@ -67,7 +67,7 @@ constinit struct {
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
         uint64_t sinceMs;
-        uint64_t untilMs;   // unless somebody speaks; 0: nobody has
+        uint64_t untilMs;   // until then an answer to speech is awaited; 0: to none
         uint64_t heardMs;   // when the present sound, or the last one, began
         uint64_t reportMs;  // a position, or a message for somebody else, which nobody answers
     } stand;
@@ -295,7 +295,7 @@ bool hasHeardReport() {
 
 void convScan_DeferOrPost(ConvScanEvent event);
 
-// Many may report behind a conversation. Whoever may still speak there is awaited as if none had.
+// Many may report behind a conversation. An answer is awaited there as if nobody had.
 void waitAsBefore() {
     const uint64_t nowMs = osClock_Milliseconds();
     if (self.stand.untilMs == 0) self.lastActive = self.activeBefore;

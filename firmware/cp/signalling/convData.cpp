@@ -29,7 +29,7 @@ constexpr size_t FIRST_FRAME_BYTES = 16;    // of a port's stream
 constexpr uint16_t WORD_BITS = 16;
 constexpr uint32_t WORD_MS = 14;
 constexpr uint32_t RX_HOLD_MS = 35;
-constexpr uint32_t RX_OVER_MS = 150;
+constexpr uint32_t RX_OVER_MS = 150;  // for the carrier to end, too, which has a tail with a tone
 
 enum LinkState : uint8_t {
     LINK_IDLE,

@@ -376,8 +376,8 @@ void dmrConv_CallTrackingInit() {
     self.call = self.own = {};
     self.talker = self.inNeed = self.helped = 0;
     self.selectionHeld = self.hasSpeechKey = self.hasTalked = false;
-    // A channel also begins anew behind a call that its user has ended, and the repeater still
-    // tells of that.
+    // The same channel also begins anew where its user has ended a call of which the repeater still
+    // tells.
     const RadioChannel channel = dmrConv_GetConfig().channel;
     if (!self.saved && std::exchange(self.channel, channel) != channel) self.hasChosen = false;
     dmrMacRx_SetRaw(dmrConv_OnCallLc);

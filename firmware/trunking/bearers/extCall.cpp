@@ -60,7 +60,7 @@ constinit struct {
     ExtCallState returnState;                  // when a talk request comes to nothing
     uint64_t refusedUntilMs;                   // though nobody talked: the call may have been over
     uint64_t newsUntilMs;                      // from a bearer that is back
-    std::optional<uint64_t> unansweredFromMs;  // since the radio itself has talked
+    std::optional<uint64_t> unansweredFromMs;  // the end of the user's words; none: answered
     bool grantPending;  // the bearer has granted talk for the key that set the call up
     bool bearerTransmits;
     uint32_t talker;  // the number of his radio; 0: nobody
@@ -230,8 +230,9 @@ void leaveSession(ExtCallState former) {
     if (staysMember) dispatchOwn(EXT_EVENT_LEFT);
 }
 
-// Also whoever talks over him has heard him. One that only listens has nothing to say.
-void noteAnswer(ExtCallState former) {
+// His words, or somebody's behind them, have just ended. Also whoever talks over him has heard him.
+// A call for help that only listens has nothing to say: it counts as heard once it is set up.
+void noteSpeech(ExtCallState former) {
     const bool onlyListens = tcfg_Read(trunkEmergency_talkSeconds) == 0;
     if (former == EXT_CALL_TALK_RELEASING || isTalking(former)) {
         self.unansweredFromMs = osClock_Milliseconds();
@@ -267,11 +268,11 @@ void extCall_GoToState(ExtCallState next) {
         case EXT_CALL_DECLINING:
             return extQueue_Await(EXT_JOB_MEMBERSHIP, MEMBERSHIP_MS, onAwaitTimeout);
         case EXT_CALL_CONNECTED:
-            noteAnswer(former);
+            noteSpeech(former);
             return setPhase(TRACED_PAYLOAD);
         case EXT_CALL_RECEIVING:
             self.newsUntilMs = 0;  // he is in touch with them
-            noteAnswer(former);
+            noteSpeech(former);
             hunt_SendCallActivityB(CALL_ACTIVITY_ON);
             osMsg_Call<accClientB_Register>(TASK_ID_CP, AUDIO_OF_ACCESSORY, false,
                                             ignoreAudioNotice);

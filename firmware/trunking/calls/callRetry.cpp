@@ -30,7 +30,7 @@ struct ActivityClient {
     uint16_t retryIntervalSeconds;
     bool allowWhenBarred;
     bool (*start)();
-    uint64_t waitsToMs;  // as a call behind the end of one for help; 0: for as long as it takes
+    uint64_t waitsToMs;  // behind the end of a call for help; 0: for as long as it takes
 };
 
 namespace {
@@ -303,11 +303,11 @@ void onPreempt(const uintptr_t* argument) {
 
 void onQueued(const uintptr_t* argument) {
     ActivityClient* client = askingClient(argument);
-    // The end of a call for help is told in a moment.
-    const bool isCancel =
-        callMgr_HeldPriority() == TRUNK_PRIORITY_EMERGENCY_STATUS && !emerg_IsActive();
     if (!client || needsNoAir(client->priority)) return;
-    if (!isCancel) return endRequest(client, TRUNK_ACTIVITY_NO_TURN);
+    // To tell others that a call for help is over takes a moment.
+    const bool isMomentary =
+        callMgr_HeldPriority() == TRUNK_PRIORITY_EMERGENCY_STATUS && !emerg_IsActive();
+    if (!isMomentary) return endRequest(client, TRUNK_ACTIVITY_NO_TURN);
     if (client->priority == TRUNK_PRIORITY_CALL && client->waitsToMs == 0)
         client->waitsToMs = osClock_Milliseconds() + CANCEL_MS;
 }

@@ -203,7 +203,8 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
 
 // --- The group whose call he leaves
 
-// Whoever has seen his alarm speaks to him there, unless it is his call for help.
+// Where he calls that very group for help, its members come with him. An alarm by a status alone
+// leaves them in their call, in which they ask him what is wrong.
 void noteLeftGroup() {
     const TrunkAddress group = callMgr_DisplayState().group;
     const bool isSame = group.value == trunkAddr_Join(self.target.address).value;
