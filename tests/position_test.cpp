@@ -1386,8 +1386,11 @@ TEST(Position, AScanGoesOnBehindAReport) {
                 return;
             }
             scene_Carrier(REPEATER);
-            sim_RunFor(1000);
+            sim_RunFor(700);
             EXPECT_EQ(scene_Heard(), "Repeater");
+            scene_Silence(REPEATER);
+            sim_RunFor(500);
+            EXPECT_TRUE(persScan_IsStopped());  // a word is no report, however short
         };
         sim_Fleet({tracking(scans, reports)});
     }
@@ -1412,6 +1415,11 @@ TEST(Position, AScanGoesOnBehindAReportAlsoWhereARepeaterIsStillOnAir) {
             scene_StartScan(LIST_SCAN);
             reportsIf(isOwn);
             EXPECT_FALSE(persScan_IsStopped());
+            if (!isOwn) return;
+            SimClient().post("location/v0");
+            simDmr_Talk(13'200, 15'000);
+            sim_RunUntil(19'000);
+            EXPECT_TRUE(persScan_IsStopped());  // for the answer to what he has said
         };
         sim_Fleet({tracking([&](ScriptedRadio&) { reportsIf(!isOwn); }, onRepeater),
                    tracking(scans, onRepeater)});

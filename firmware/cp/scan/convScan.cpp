@@ -70,6 +70,7 @@ constinit struct {
         uint64_t untilMs;   // until then an answer to speech is awaited; 0: to none
         uint64_t heardMs;   // when the present sound, or the last one, began
         uint64_t reportMs;  // a position, or a message for somebody else, which nobody answers
+        uint32_t reportHz;  // where it came, or went
     } stand;
     ScanEntryRef next;  // the talk-back channel that is being tuned to
     ScanEntryRef requested;
@@ -283,12 +284,19 @@ bool isQuiet() {
     return chanMode_DigitalOps()->activity() != DIGITAL_ACTIVITY_OURS;
 }
 
-// Speech that comes before it takes longer, and speech behind it keeps the carrier up. So does a
-// repeater, also behind the radio's own report.
+void noteReport() {
+    self.stand.reportMs = osClock_Milliseconds();
+    self.stand.reportHz = ctxParam_RxFrequency();
+}
+
+// Speech that comes before it takes longer, and speech behind it keeps the carrier up, or begins
+// later. A repeater also keeps it up, or is heard right behind the radio's own report.
 bool hasHeardReport() {
     constexpr uint64_t LONGEST_REPORT_MS = 1000, LONGEST_TAIL_MS = 500, LONGEST_HANG_MS = 1500;
-    const bool isRepeated = ctxParam_TxFrequency() != ctxParam_RxFrequency();
+    const uint32_t hz = ctxParam_RxFrequency();
+    const bool isRepeated = hz == self.stand.reportHz && hz != ctxParam_TxFrequency();
     return self.stand.reportMs < self.stand.heardMs + LONGEST_REPORT_MS &&
+           self.stand.heardMs < self.stand.reportMs + LONGEST_TAIL_MS &&
            osClock_Milliseconds() - self.stand.reportMs <
                LONGEST_TAIL_MS + (isRepeated ? LONGEST_HANG_MS : 0);
 }
@@ -805,6 +813,7 @@ void convScan_GoTo(ChannelEntry channel) {
     // The user's own one needn't be scanned.
     const ScanEntryRef selected = convScanList_SelectedChannel();
     if (!self.requested.exists() && channel == selected.channel) self.requested = selected;
+    self.stand.reportMs = 0;  // he may be answered
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
     convScan_DeferOrPost(SCAN_EV_GO_TO);
@@ -825,7 +834,8 @@ void convScan_ForgetReport() {
         self.stand.isOnLanding = true;  // whoever is heard there goes on
     }
     self.stand.talkBack = {};
-    self.stand.heardMs = self.stand.reportMs = osClock_Milliseconds();
+    noteReport();
+    self.stand.heardMs = self.stand.reportMs;
 }
 
 void convScan_OnCall(bool begins) {
@@ -888,7 +898,7 @@ void convScan_OnMessage() {
 
 void convScan_OnReport() {
     if (self.machine.state != SCAN_ON_CHANNEL) return;
-    self.stand.reportMs = osClock_Milliseconds();
+    noteReport();
     convScan_ResumeTimerEvaluate();
 }
 
