@@ -195,6 +195,24 @@ TEST(Controller, WhoeverNeedsHelpTalksAtOnceThoughItHasChosenAUnit) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp)});
 }
 
+// The call that its user has just talked in is shown anew then, and would hold up the next one
+// until nobody has talked for long.
+TEST(Controller, ReachesAUnitThatItChoosesAsItsUserBeginsToTalkToAnother) {
+    const auto calls = [] {
+        SimController port;
+        port.ask("d72003");
+        simDmr_Talk(2500, 3300);
+        sim_RunUntil(4000);
+        buttons_Talk(true);
+        port.send("d72002");
+        sim_RunUntil(5000);
+        buttons_Talk(false);
+        simDmr_Talk(5500, 6500);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    EXPECT_NE(air.find("0300000007D20007D1"), std::string::npos) << air;
+}
+
 TEST(Controller, ACallThatItTakesBackAtOnceIsNoLongerShown) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimController port;

@@ -554,6 +554,7 @@ bool isCallAboutToBegin() {
     // One on a DMR channel also waits until the call before it is no longer shown.
     if (std::any_of(self.queue, self.queue + self.queued,
                     [](const Service* other) { return isDmrCall(*other); })) {
+        svc_Arbitrate();  // speech may have brought the former call back meanwhile
         return true;
     }
     return next() && isCall(*next()) && (!service || pers_IsChannelChoice(service->serviceKind));
