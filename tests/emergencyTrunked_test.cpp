@@ -679,7 +679,8 @@ TEST(TrunkedEmergencies, ThatAreAStatusAloneAreRaisedOnceForEachFall) {
 }
 
 // They talk on while he calls the dispatcher or another group, also where his alarm is a status
-// alone. At a DMR site they come to that group as well, unless he ends it before.
+// alone. At a DMR site they come to that group as well, and talk on there, unless he ends it
+// before.
 TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
     constexpr uint32_t STARTS_MS = 8000, LAST_WORDS_MS = 20'000;
     constexpr struct {
@@ -688,9 +689,10 @@ TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
         bool isGroup;
         uint32_t lastsMs;
         bool isStatus = false;
-    } cases[] = {{sites[0], 2000, false, 6000}, {sites[1], 199, false, 6000},
-                 {sites[0], 102, true, 1000},   {sites[1], 6001, true, 6000},
-                 {sites[0], 2000, false, 0},    {sites[0], 101, true, 20'000, true}};
+    } cases[] = {{sites[0], 2000, false, 6000},      {sites[1], 199, false, 6000},
+                 {sites[0], 102, true, 1000},        {sites[1], 6001, true, 6000},
+                 {sites[0], 102, true, 4500},        {sites[0], 2000, false, 0},
+                 {sites[0], 101, true, 20'000, true}};
     for (const auto& [at, called, isGroup, lastsMs, isStatus] : cases) {
         SCOPED_TRACE(std::to_string(called) + " for " + std::to_string(lastsMs));
         const SimSite site(at.site);

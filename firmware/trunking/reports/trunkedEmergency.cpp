@@ -89,6 +89,7 @@ enum FirstTurn : uint8_t {
 
 // Whose turn it is in the present call. Nothing of it outlives that.
 struct EmergencyTurns {
+    uint64_t setUpMs;  // that call; 0: not yet
     FirstTurn first;
     bool isShared;         // somebody else has begun the same call, and may end it
     bool cameAmidSpeech;   // whose end he may not have heard
@@ -209,6 +210,13 @@ void noteLeftGroup() {
     const TrunkAddress group = callMgr_DisplayState().group;
     const bool isSame = group.value == trunkAddr_Join(self.target.address).value;
     if (!isSame || !self.target.isGroup || isStatusOnly()) self.leftGroup = group;
+}
+// At a DMR site those whom he calls have left it, too, unless he ends his call at once.
+void forgetLeftGroup() {
+    constexpr uint32_t OTHERS_COME_MS = 3000;
+    const uint64_t setUpMs = self.turns.setUpMs;
+    const bool haveCome = setUpMs != 0 && osClock_Milliseconds() - setUpMs >= OTHERS_COME_MS;
+    if (haveCome && self.target.isGroup && isOnDmrChannel()) self.leftGroup = {};
 }
 void returnToGroup() {
     const TrunkAddress group = std::exchange(self.leftGroup, {});
@@ -425,8 +433,6 @@ void noteOwnTurn() {
     self.turns.turnsTalked++;
     self.turns.turnsHeard = self.turns.oversHeard = 0;
     self.turns.talkFromMs = 0;
-    // At a DMR site those whom he calls have left it by now, too.
-    if (self.target.isGroup && isOnDmrChannel()) self.leftGroup = {};
 }
 
 void pauseCycle() {
@@ -437,6 +443,7 @@ void pauseCycle() {
 
 void endTurns() {
     pauseCycle();
+    forgetLeftGroup();
     self.turns = {};
 }
 
@@ -753,6 +760,7 @@ void emerg_OnCallSetUp() {
     }
     if (isTooHot() && !tcfg_IsOutgoingPhase()) return;  // a colleague's
     stopStepTimer();  // an attempt that seemed to have failed has led to a call after all
+    if (self.turns.setUpMs == 0) self.turns.setUpMs = osClock_Milliseconds();
     self.triesInVain = 0;
     emerg_Notify(EMERGENCY_NOTICE_CYCLE);
     if (isOnAnalogChannel() && self.turns.first == FIRST_TALKS) self.turns.first = FIRST_SENSES;
