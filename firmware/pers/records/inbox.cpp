@@ -377,8 +377,8 @@ void removeAlarmsOf(uint32_t number) {
 
 void setPermitted(uint32_t mask) { self.permitted = mask; }
 
-// Where numbers are another system's, whoever they come from can't be called back.
-void keepNews() {
+// In another system their numbers belong to others, whom the user would call back.
+void keepNewsAlone() {
     for (uint8_t i = block.count; i-- > 0;) {
         InboxEntry& entry = block.entries[i];
         if (entry.isSeen) {
@@ -424,17 +424,16 @@ void recQueue_Start(const CallModeNotice& request) {
     self.option = request.option;
     self.setting = request.value;
     self.clearsItself = request.lastFlag != 0;
-    const bool mayKeep = !request.changed || !self.clearsItself;
-    const bool isKept = mayKeep && inboxStore_Load(self.store);
+    const bool isCleared = request.changed && self.clearsItself;
+    const bool isKept = !isCleared && inboxStore_Load(self.store);
     block.mode = request.mode;
     if (request.mode > INBOX_OFF) sysErr_Record(ERROR_MODE, request.mode);
-    if (!isKept) {
-        inboxStore_Empty(self.store);
-    } else if (request.changed) {
-        keepNews();
-    }
+    if (!isKept) inboxStore_Empty(self.store);
     if (!isKept || request.changed) block.isAlarmArmed = request.mode <= INBOX_TELLS_ROOM_AND_MODE;
-    if (request.changed) inboxStore_Save(self.store);
+    if (request.changed) {
+        keepNewsAlone();
+        inboxStore_Save(self.store);
+    }
     followChannels();
     // What nobody has seen is still news after a restart, a call for help first.
     if (hasNews()) {
