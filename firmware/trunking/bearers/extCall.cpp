@@ -715,12 +715,16 @@ void extCall_PostEnd(ExtEndReason reason) {
 }
 
 // The own call of a radio whose bearer was away is over, and an emergency calls again. In any other
-// it stays if the bearer still knows of that, though maybe not of who takes part and talks: also
-// one that was killed has forgotten it.
+// it stays if the bearer still knows of that.
 void extCall_OnBearerBack(uint32_t bearer, bool wasAway) {
     if (bearer != self.bearer || !extCall_GetCurrent()) return;
     self.newsUntilMs = osClock_Milliseconds() + NEWS_MS;
     if (self.current.originatedHere && wasAway) return extCall_PostEnd(EXT_END_NO_SERVICE);
+    extCall_TellMembership(bearer);
+}
+
+void extCall_TellMembership(uint32_t bearer) {
+    if (bearer != self.bearer || !extCall_GetCurrent()) return;
     if (self.state == EXT_CALL_WAITING || self.state == EXT_CALL_DECLINING ||
         self.state == EXT_CALL_RELEASING) {
         return;

@@ -49,6 +49,9 @@ void extCall_End(ExtEndReason reason);
 void extCall_PostEnd(ExtEndReason reason);
 // It has registered, maybe again, or found its network.
 void extCall_OnBearerBack(uint32_t bearer, bool wasAway);
+// That the radio takes part in its call, and maybe talks: a bearer that was killed has forgotten
+// it.
+void extCall_TellMembership(uint32_t bearer);
 
 void extCall_AdoptOffered(const CallControlRecord& record, uint32_t bearer);
 void extCall_Respond(Membership membership);

@@ -114,7 +114,7 @@ void extSession_OnAnswered(uint32_t bearer, const CallControlRecord& record) {
     const CallControlRecord* current = extCall_GetCurrent();
     const bool hasJoined = current && current->sessionId == record.sessionId &&
                            !extQueue_IsAwaiting(EXT_JOB_MEMBERSHIP);
-    if (hasJoined) extCall_OnBearerBack(bearer, false);
+    if (hasJoined) extCall_TellMembership(bearer);
 }
 
 uint32_t rankOf(const CallControlRecord& session, const CallControlRecord* current) {
