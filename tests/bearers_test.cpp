@@ -1616,61 +1616,65 @@ TEST(Bearers, AnEmergencyGoesOnWhereverItsUserGoesFromOneThatHangs) {
     }
 }
 
-TEST(Bearers, AnEmergencyCallsAgainOnOneThatHasStartedAnew) {
-    withRadio([](Scene& scene) {
-        auto& [terminal, app, bearer] = scene;
-        scene.takeBearer();
-        app.put("emergency/v0/intent");
-        EXPECT_TRUE(bearer.await("talk"));
-        bearer.withdraw();
-        sim_RunFor(700);
-        bearer.join();
-        EXPECT_TRUE(bearer.await("emergency call to dmr-group:101"));
-        app.del("emergency/v0/intent");
-        sim_RunFor(5000);
-    });
-}
-
-TEST(Bearers, SomebodyElsesCallIsFollowedFurtherOnOneThatHasStartedAnew) {
-    for (const bool isKilled : {false, true}) {
-        withRadio([isKilled](Scene& scene) {
+// It was withdrawn; or its network has missed the radio, and ended the call.
+TEST(Bearers, AnEmergencyCallsAgainOnceTheBearerIsBack) {
+    enum { IS_WITHDRAWN, IS_KILLED, IS_OUT_OF_REACH };
+    for (const int way : {IS_WITHDRAWN, IS_KILLED, IS_OUT_OF_REACH}) {
+        withRadio([way](Scene& scene) {
             auto& [terminal, app, bearer] = scene;
             scene.takeBearer();
-            bearer.type("call 101");
-            EXPECT_TRUE(bearer.await("answered"));
-            app.put(INTENT);
+            app.put("emergency/v0/intent");
             EXPECT_TRUE(bearer.await("talk"));
-            if (!isKilled) bearer.withdraw();
-            bearer.start();  // so it doesn't know any more who is in the call, and who talks
-            sim_RunFor(700);
-            bearer.join();
-            EXPECT_TRUE(bearer.await("answered"));
-            EXPECT_TRUE(bearer.await("talk"));
-            app.del(INTENT);
-            sim_RunFor(5000);
-            EXPECT_NE(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
-            bearer.type("hangup");
+            if (way == IS_WITHDRAWN) {
+                bearer.withdraw();
+            } else {
+                bearer.isSilent = true;
+                bearer.type("hangup");
+            }
+            while (way == IS_OUT_OF_REACH && scene.hasService()) sim_RunFor(100);
             sim_RunFor(1000);
-            EXPECT_EQ(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
+            bearer.isSilent = false;
+            if (way != IS_OUT_OF_REACH) bearer.join();
+            EXPECT_TRUE(bearer.await("emergency call to dmr-group:101")) << way;
+            app.del("emergency/v0/intent");
+            sim_RunFor(5000);
         });
     }
 }
 
 // Else nobody would hear him any more, nor he them, though his display says that he is in the call.
-TEST(Bearers, WhoeverHasCalledIsHeardFurtherOnOneThatHasStartedAnew) {
-    for (const char* calls : {INTENT, "emergency/v0/intent"}) {
-        withRadio([calls](Scene& scene) {
+TEST(Bearers, WhoeverTalksIsHeardFurtherOnOneThatHasStartedAnew) {
+    constexpr struct {
+        const char* call;
+        bool isSomebodyElses, isForHelp, isKilled;
+    } rows[] = {{"somebody else's", true, false, false},
+                {"somebody else's, killed", true, false, true},
+                {"his own, killed", false, false, true},
+                {"for help, killed", false, true, true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.call);
+        withRadio([&row](Scene& scene) {
+            const char* talks = row.isForHelp ? "emergency/v0/intent" : INTENT;
             auto& [terminal, app, bearer] = scene;
             scene.takeBearer();
-            app.put(calls);
-            EXPECT_TRUE(bearer.await("talk")) << calls;
-            bearer.start();  // it was killed, and doesn't know any more who is in the call
+            if (row.isSomebodyElses) {
+                bearer.type("call 101");
+                EXPECT_TRUE(bearer.await("answered"));
+            }
+            app.put(talks);
+            EXPECT_TRUE(bearer.await("talk"));
+            if (!row.isKilled) bearer.withdraw();
+            bearer.start();  // so it doesn't know any more who is in the call, and who talks
             sim_RunFor(700);
             bearer.join();
-            EXPECT_TRUE(bearer.await("answered")) << calls;
-            EXPECT_TRUE(bearer.await("talk")) << calls;
-            app.del(calls);
+            EXPECT_TRUE(bearer.await("answered"));
+            EXPECT_TRUE(bearer.await("talk"));
+            app.del(talks);
             sim_RunFor(5000);
+            EXPECT_EQ(simPanel_Text().find("End") == std::string::npos, row.isForHelp);
+            bearer.type("hangup");
+            sim_RunFor(1000);
+            EXPECT_EQ(simPanel_Text().find("End"), std::string::npos) << simPanel_Text();
         });
     }
 }
@@ -1721,27 +1725,6 @@ TEST(Bearers, AnEmergencyIsOverWhereADispatcherHasAnsweredAndEndsIt) {
             app.del("emergency/v0/intent");
         };
         withRadio(test, pages);
-    }
-}
-
-// Its network has missed the radio meanwhile.
-TEST(Bearers, AnEmergencyCallsAgainWhereItsCallHasEndedWhileTheBearerWasGone) {
-    for (const bool isKilled : {false, true}) {
-        withRadio([isKilled](Scene& scene) {
-            auto& [terminal, app, bearer] = scene;
-            scene.takeBearer();
-            app.put("emergency/v0/intent");
-            EXPECT_TRUE(bearer.await("talk"));
-            bearer.isSilent = true;
-            bearer.type("hangup");
-            while (!isKilled && scene.hasService()) sim_RunFor(100);
-            sim_RunFor(1000);
-            bearer.isSilent = false;
-            if (isKilled) bearer.join();
-            EXPECT_TRUE(bearer.await("emergency call to dmr-group:101")) << isKilled;
-            app.del("emergency/v0/intent");
-            sim_RunFor(5000);
-        });
     }
 }
 
