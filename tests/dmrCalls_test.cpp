@@ -337,20 +337,35 @@ TEST(DmrCalls, WhoeverHangsUpTalksToHisGroupAgain) {
 
 // The choice was refused, yet it ended the call: his next words went to the whole group.
 TEST(DmrCalls, AChannelThatIsChosenAmidAnAnswerLeavesTheCallAsItIs) {
-    enum Chooser : uint8_t { CONTROLLER, CONTROLLER_THAT_TALKS, APPLICATION };
-    for (const Chooser chooser : {CONTROLLER, CONTROLLER_THAT_TALKS, APPLICATION}) {
-        SCOPED_TRACE(chooser);
-        const auto answers = [=] {
-            sim_RunUntil(4800);
+    constexpr struct {
+        const char* name;
+        bool isChosenByPort, talksByPort;
+    } rows[] = {{"an application", false, false},
+                {"a controller", true, false},
+                {"a controller that talks", true, true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const auto answers = [row] {
             SimController port;
-            const bool byPort = chooser == CONTROLLER_THAT_TALKS;
-            byPort ? port.send("f91") : buttons_Talk(true);
+            const auto talk = [&](bool on) {
+                if (row.talksByPort) {
+                    port.send(on ? "f91" : "f90");
+                } else {
+                    buttons_Talk(on);
+                }
+            };
+            sim_RunUntil(4800);
+            talk(true);
             SimApplication app;
             const std::string list = app.get("comms/v0").substr(strlen("2.05 "));
             sim_RunUntil(6000);
-            chooser == APPLICATION ? void(app.put(list + "?index=1")) : port.send("g020002");
+            if (row.isChosenByPort) {
+                port.send("g020002");
+            } else {
+                app.put(list + "?index=1");
+            }
             sim_RunUntil(7000);
-            byPort ? port.send("f90") : buttons_Talk(false);
+            talk(false);
             simDmr_Talk(8000, 10'000);
         };
         const auto caller = [] {
@@ -2772,13 +2787,18 @@ TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
 // A repeater repeats the end of the call meanwhile.
 TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
     const SimSite repeater("repeater");
-    enum Way : uint8_t { UNANSWERED, ANSWERED, BY_CONTROLLER };
-    for (const Way way : {UNANSWERED, ANSWERED, BY_CONTROLLER}) {
-        SCOPED_TRACE(way);
-        const auto calls = [=] {
+    constexpr struct {
+        const char* name;
+        bool isAnswered, talksByPort;
+    } rows[] = {{"unanswered", false, false},
+                {"answered", true, false},
+                {"unanswered, by a controller", false, true}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.name);
+        const auto calls = [row] {
             SimController controller;
             controller.ask("d72002");
-            if (way == BY_CONTROLLER) {
+            if (row.talksByPort) {
                 sim_RunUntil(3000);
                 controller.ask("f91", 1000);
                 controller.ask("f90");
@@ -2791,8 +2811,8 @@ TEST(DmrCalls, WhoeverEndsHisCallToAUnitTalksToHisGroupAgain) {
             EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
             simDmr_Talk(7000, 9000);
         };
-        const auto called = [=] {
-            if (way == ANSWERED) simDmr_Talk(4500, 5500);
+        const auto called = [row] {
+            if (row.isAnswered) simDmr_Talk(4500, 5500);
             EXPECT_TRUE(simDmr_HearsAt(8500));
         };
         const auto colleague = [] { EXPECT_TRUE(simDmr_HearsAt(8500)); };
