@@ -688,11 +688,16 @@ TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
         uint32_t called;
         bool isGroup;
         uint32_t lastsMs;
-        bool isStatus = false;
-    } cases[] = {{sites[0], 2000, false, 6000},      {sites[1], 199, false, 6000},
-                 {sites[0], 102, true, 1000},        {sites[1], 6001, true, 6000},
-                 {sites[0], 102, true, 4500},        {sites[0], 2000, false, 0},
-                 {sites[0], 101, true, 20'000, true}};
+        bool isStatus;
+    } cases[] = {
+        {sites[0], 2000, false, 6000, false},  // the dispatcher
+        {sites[1], 199, false, 6000, false},
+        {sites[0], 2000, false, 0, false},   // taken back at once
+        {sites[0], 102, true, 1000, false},  // another group
+        {sites[0], 102, true, 4500, false},
+        {sites[1], 6001, true, 6000, false},
+        {sites[0], 101, true, 20'000, true},  // his own one, which gets no call
+    };
     for (const auto& [at, called, isGroup, lastsMs, isStatus] : cases) {
         SCOPED_TRACE(std::to_string(called) + " for " + std::to_string(lastsMs));
         const SimSite site(at.site);

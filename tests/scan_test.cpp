@@ -484,6 +484,7 @@ TEST(Scan, GoesOnAfterARestart) {
 }
 
 TEST(Scan, AnswersWhomItHasHeardLastAlsoBehindAnEngineStartAndWithOtherMembers) {
+    // An engine start, and one that takes too long to be any.
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
     const struct {
         SceneList list;
