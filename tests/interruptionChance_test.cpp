@@ -54,7 +54,8 @@ std::vector<Deed> dayOf(uint32_t seed) {
             case 3: {
                 const uint32_t offMs = 100 + chance() % 4000;
                 add("ignition off " + std::to_string(offMs));
-                // The panel begins those anew with the start that follows.
+                // Behind that the panel keeps the ignition off for as long once more, and an engine
+                // starts within a moment.
                 if (chance() % 2 != 0)
                     day.back().supplyFailsMs = 1 + chance() % std::min(offMs, 900u);
                 ms += offMs;
