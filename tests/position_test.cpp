@@ -1527,6 +1527,10 @@ TEST(Position, OthersReportBehindWhoeverHasPressedPttAmidAReport) {
 
 // All who have waited for the end of a conversation report behind it.
 TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
+    const auto hasScan = [](Personality& pages) {
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, REPEATER, entry});
+    };
     for (const bool isOwn : {false, true}) {
         SCOPED_TRACE(isOwn);
         const auto reportsIf = [](bool reports) {
@@ -1546,7 +1550,7 @@ TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
             reportsIf(isOwn);
             EXPECT_FALSE(persScan_IsStopped());
         };
-        sim_Fleet({tracking(calls), tracking(scans, talkAtHome)});
+        sim_Fleet({tracking(calls), tracking(scans, hasScan)});
     }
 }
 
