@@ -1311,9 +1311,11 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
             EXPECT_TRUE(persScan_IsStopped());
             sim_RunUntil(5000);
             EXPECT_EQ(persScan_IsStopped(), stays);
+            const ChannelEntry answersOn = persScan_AnswerChannel();  // also for texts and calls
             buttons_Talk(true);
             sim_RunUntil(6000);
             EXPECT_NEAR(rfBlock_OnAir().transmitHz, talksOnHz, 10);
+            EXPECT_EQ(answersOn, persScan_AnswerChannel());
         };
         sim_Fleet(
             {{sender, [](Personality& pages) { pages.set(powerUp_channel, 0, 0, WITH_CTCSS); }},

@@ -306,7 +306,10 @@ void convScan_DeferOrPost(ConvScanEvent event);
 // Many may report behind a conversation. An answer is awaited there as if nobody had.
 void waitAsBefore() {
     const uint64_t nowMs = osClock_Milliseconds();
-    if (self.stand.untilMs == 0) self.lastActive = self.activeBefore;
+    if (self.stand.untilMs == 0 && self.lastActive != self.activeBefore) {
+        self.lastActive = self.activeBefore;
+        osMsg_Send(TASK_ID_PERS, ScanHeardBefore{.channel = self.lastActive.channel});
+    }
     if (nowMs >= self.stand.untilMs) return convScan_DeferOrPost(SCAN_EV_GO_ON);
     convScan_ResumeTimerRun(static_cast<uint32_t>(self.stand.untilMs - nowMs));
 }

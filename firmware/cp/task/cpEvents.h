@@ -189,6 +189,10 @@ struct ScanStands : TaskMessageBody {  // on a channel with activity
     uint32_t changed;  // 0: it stays there to talk back
     uint8_t value;
 };
+struct ScanHeardBefore : TaskMessageBody {  // PTT answers there again: only a report has come since
+    static constexpr uint16_t ID = 0x0C28;
+    ChannelEntry channel;
+};
 struct VoteChannel : TaskMessageBody {  // scan and vote has found a better one
     static constexpr uint16_t ID = 0x0C22;
     ChannelEntry channel;

@@ -620,6 +620,12 @@ void persScan_OnActivity(const ScanStands& event) {
     }
 }
 
+void persScan_OnReportOver(const ScanHeardBefore& event) {
+    if (self.active && talksOn(SCAN_LIST_TALK_ON_LAST_ACTIVE)) {
+        persScan_SetCurrentChannel(event.channel);
+    }
+}
+
 void persScan_OnResume() {
     if (self.active && !self.leaving) {
         chanSel_Invalidate();

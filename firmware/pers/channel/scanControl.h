@@ -70,6 +70,7 @@ void persScan_OnCallProgress(const ScanCallProgress& event);
 void persScan_OnHold();  // the channel is deleted
 void persScan_OnResult(const ScanDeleteRefused& event);
 void persScan_OnActivity(const ScanStands& event);
+void persScan_OnReportOver(const ScanHeardBefore& event);  // nobody answers a report
 void persScan_OnResume();
 void persScan_OnPriorityChannel(const VoteChannel& event);
 void persScan_OnRefresh();

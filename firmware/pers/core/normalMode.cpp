@@ -221,6 +221,7 @@ constexpr MsgRow messages[] = {
     on<DataReceived::ID, onData>,
     on<CP_DATA_ARRIVES, dataLinkFe_OnDataArrives>,
     on<CP_DATA_OVER, dataLinkFe_OnDataOver>,
+    on<ScanHeardBefore::ID, persScan_OnReportOver>,
     on<CP_SUB_AUDIBLE_CHANGED, persRelay_OnEvent0c30>,
     on<SubAudibleState::ID, pers_OnChannelQueryReply>,
     on<SubAudibleCodes::ID, persRelay_OnEvent0c32>,
