@@ -998,22 +998,27 @@ TEST(MptCalls, WhoeverListensOutOfReachComesBackToHisGroup) {
     sim_MptFleet(site, {talks, member});
 }
 
-TEST(MptCalls, WhoeverStartsHisEngineAmidHisGroupsCallHearsTheRestOfIt) {
+TEST(MptCalls, WhoeverStartsHisEngineAmidHisGroupsCallHearsTheRestOfItUnlessHeHasLeftIt) {
     constexpr uint32_t STARTS_MS = 9000, HEARS_MS = 14'000;
-    const SimSite site("mpt");
-    const auto driver = [] {
-        if (fleetUser_NowMs() < STARTS_MS) {
-            sim_RunUntil(STARTS_MS);
-            panel_Do("ignition off 1000");
-            sim_RunFor(10'000);
-        }
-        sim_RunFor(HEARS_MS - fleetUser_NowMs());
-        EXPECT_TRUE(panelSays("audio", HEARS_37));
-    };
-    const auto talker = [](TrunkedRadio& radio) { talkBetween(radio, 2, 16); };
-    sim_Fleet({{[=] { eachStart_Run(driver); },
-                [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }},
-               sim_TrunkedRadio(SIM_MPT, talker)});
+    for (const bool hasLeft : {false, true}) {
+        SCOPED_TRACE(hasLeft);
+        const SimSite site("mpt");
+        const auto driver = [=] {
+            if (fleetUser_NowMs() < STARTS_MS) {
+                sim_RunUntil(STARTS_MS - 1000);
+                if (hasLeft) simPanel_Press("left");
+                sim_RunUntil(STARTS_MS);
+                panel_Do("ignition off 1000");
+                sim_RunFor(10'000);
+            }
+            sim_RunFor(HEARS_MS - fleetUser_NowMs());
+            EXPECT_NE(panelSays("audio", HEARS_37), hasLeft);
+        };
+        const auto talker = [](TrunkedRadio& radio) { talkBetween(radio, 2, 16); };
+        sim_Fleet({{[=] { eachStart_Run(driver); },
+                    [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }},
+                   sim_TrunkedRadio(SIM_MPT, talker)});
+    }
 }
 
 // Then that call is long over.

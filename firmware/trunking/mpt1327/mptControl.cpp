@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/task/powerDown.h"
 #include "cp/task/radioEvents.h"
 #include "cp/task/stunKill.h"
 #include "platform/osBoot.h"
@@ -37,11 +38,9 @@ constexpr uint32_t SILENT_CALL_MS = 20'000;  // the site has ended it by then
 // format there.
 constexpr const char* KEPT_CALL = "mptGroupCall";
 static_assert(sizeof(MptGrant) == 14);
-constexpr uint32_t GOES_OFF_SLOTS = 28;  // 3 s: a radio that is switched off ends the call first
 
 constinit struct {
-    MptGrant* joined;       // kept; on channel 0: none
-    uint32_t goesOffSlots;  // for which it is kept behind its end; 0: it is of before a restart
+    MptGrant* joined;  // kept; on channel 0: none
     MptGrant grant;
     MptGrant left;
     uint64_t lateMs;  // when the grant has been missed, or left; the radio joins it no earlier
@@ -161,17 +160,12 @@ MptGrant& joinedCall() {
 void noteJoined(const MptGrant& grant) {
     const bool isOfGroup = grant.gtcMatch & MPT_MATCH_GROUP;
     joinedCall() = isOfGroup && !grant.gtcData ? grant : MptGrant{};
-    self.goesOffSlots = GOES_OFF_SLOTS;
 }
 
 // The radio restarts when an engine is started. On a control channel, in each slot:
 void returnBehindRestart() {
-    if (self.goesOffSlots != 0) {
-        if (--self.goesOffSlots == 0) joinedCall() = {};
-        return;
-    }
     // Whoever asks the site for something hears from it where to go.
-    if (mpt_GetCallPhase() != MPT_PHASE_INACTIVE) return;
+    if (mpt_GetCallPhase() != MPT_PHASE_INACTIVE || powerDown_IsUnderway()) return;
     MptGrant call = std::exchange(joinedCall(), {});
     const bool hasNewerOne = mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT);
     if (call.gtcChan == 0 || !osTask_HasRestarted() || hasNewerOne) return;

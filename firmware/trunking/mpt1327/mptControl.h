@@ -38,4 +38,4 @@ void mpt_RememberGtc(bool goesOn);
 void mpt_OnGroupChosen(TrunkAddress group);  // whose call may go on
 void mpt_ForgetGtc();
 void mpt_ForgetCall();      // the one of this channel is over
-void mpt_ForgetKeptCall();  // that of before a restart: the radio has left the system since
+void mpt_ForgetKeptCall();  // the one that a restart would lead back to

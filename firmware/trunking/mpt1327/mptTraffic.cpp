@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "cp/task/cpEvents.h"
+#include "cp/task/powerDown.h"
 #include "cp/transmit/txRequest.h"
 #include "cp/transmit/txSwitch.h"
 #include "hal/dsp/ctcssDcs.h"
@@ -261,6 +262,7 @@ void leave(TermClearReason reason, TrunkAddress by, uint16_t controlChannel,
     const bool isKnown = !mpt_MayBeOver() && !giveUpMessage();
     if (keyWaits()) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
     if (reason != TERM_CLEAR_BY_RADIO) mpt_ForgetCall();
+    if (!powerDown_IsUnderway()) mpt_ForgetKeptCall();  // a restart ends the call, too
     hunt_ClearModeFlags(HUNT_MODE_USER_TAKES_PART | HUNT_MODE_KEY_PRESSED);
     if (isKnown) hunt_SendCallMgrIndicationA(by, reason);
     mptPai_SetCallEndMark(true);
