@@ -697,6 +697,7 @@ TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
         {sites[0], 102, true, 4500, false},
         {sites[1], 6001, true, 6000, false},
         {sites[0], 101, true, 20'000, true},  // his own one, which gets no call
+        {sites[0], 101, true, 6000, true},
     };
     for (const auto& [at, called, isGroup, lastsMs, isStatus] : cases) {
         SCOPED_TRACE(std::to_string(called) + " for " + std::to_string(lastsMs));
@@ -706,7 +707,7 @@ TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
             sim_RunUntil(STARTS_MS);
             app.put(INTENT);
             sim_RunUntil(std::min(STARTS_MS + lastsMs, LAST_WORDS_MS));
-            if (!isStatus) app.del(INTENT);
+            if (STARTS_MS + lastsMs < LAST_WORDS_MS) app.del(INTENT);
             sim_RunUntil(LAST_WORDS_MS + 1500);
             EXPECT_NE(audioPage_Text().find("MHz"), std::string::npos) << simPanel_Text();
         };

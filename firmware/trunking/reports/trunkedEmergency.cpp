@@ -601,8 +601,12 @@ void enterEnd() {
 void enterSendCancel() {
     tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY | CALL_FOR_SINGLE_EMERGENCY);
     pauseCycle();
-    // Where the status was the whole alarm, its user may have called by PTT since then.
-    if (self.machine.formerState == EMERG_WAIT) callMgr_WithdrawEmergencyCall();
+    // Where the status was the whole alarm, its user may have called by PTT since then. And the
+    // next one leads him out of his group's call again.
+    if (self.machine.formerState == EMERG_WAIT) {
+        noteLeftGroup();
+        callMgr_WithdrawEmergencyCall();
+    }
     const bool tellsOthers = std::exchange(self.alarmSent, false);
     if (tellsOthers && isStatusOnly()) emerg_Notify(EMERGENCY_NOTICE_CANCEL_SENT);
     // From now on PTT calls his group. He would call for help again, and only wants to say that he
