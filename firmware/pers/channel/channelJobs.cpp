@@ -546,8 +546,8 @@ bool isInWayOfSpeech() {
 }
 
 // PTT right behind a call is for whom that calls, not for the whole channel. In an emergency calls
-// wait for its end, and its user talks at once.
-bool isCallAboutToBegin() {
+// wait for its end, and its user talks at once. False: there is no such call.
+bool hurryNextCall() {
     if (emergency_GetKind() != EMERGENCY_KIND_NONE) return false;
     const Service* service = current();
     if (service && isCall(*service) && service->starting) return true;
@@ -837,7 +837,7 @@ bool pers_MakesTalkWait() {
         endMessage();
         return true;
     }
-    if (locBearer_IsInWayOfSpeech() || isCallAboutToBegin()) return true;
+    if (locBearer_IsInWayOfSpeech() || hurryNextCall()) return true;
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();
