@@ -1525,6 +1525,17 @@ TEST(Position, OthersReportBehindWhoeverHasPressedPttAmidAReport) {
     }
 }
 
+TEST(Position, IsSentBeforeTheAnswerWhenItIsAskedForRightBehindSpeech) {
+    const auto talks = [](ScriptedRadio&) { simDmr_Talk(5000, 8000); };
+    const auto reports = [](ScriptedRadio&) {
+        sim_RunUntil(8200);
+        SimClient().post("location/v0");
+        sim_RunFor(300);
+        EXPECT_EQ(scene_Transmits(), "Tracking");
+    };
+    sim_Fleet({tracking(talks), tracking(reports)});
+}
+
 // All who have waited for the end of a conversation report behind it.
 TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
     const auto hasScan = [](Personality& pages) {

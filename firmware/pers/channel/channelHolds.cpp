@@ -195,10 +195,12 @@ bool isAnswerDue(uint32_t triggers) {
     return (triggers & ~OF_DRIVING) == 0 && isPause && self.reportRetries < MOST_RETRIES;
 }
 
-// Whoever has pressed PTT amid somebody's report mostly begins by then.
+// Whoever has pressed PTT amid somebody's report mostly begins by then. Behind speech a report that
+// came later would meet the answer.
 bool isTalkersTurn() {
     constexpr uint64_t TURN_MS = 400;
-    return dataMode_SinceMs() < TURN_MS;
+    const bool isBehindSpeech = osClock_Milliseconds() - dataMode_SpokenMs() < TURN_MS;
+    return dataMode_SinceMs() < TURN_MS && !isBehindSpeech;
 }
 
 // Others talk. The radio may be barred from the channel then; and on an analog one nobody could
