@@ -294,7 +294,7 @@ void onServiceEnded(void* data) {
     refuse(key);
 }
 constexpr ServiceHandlers talkService = {
-    .start = [](void*) { onCalled(CALL_DONE, CALL_NO_REASON); },
+    .start = [](void*) { postCalled(CALL_DONE, CALL_NO_REASON); },
     .end = [](Requester, void* data, uint32_t) { onServiceEnded(data); },
     .filter =
         [](Indication indication, void*) {
