@@ -148,6 +148,18 @@ TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore)
     });
 }
 
+TEST(TrunkedKeypad, AMissedTelephoneIsCalledThatAndCannotBeCalledBack) {
+    const Site site(MPT);
+    site.meets({[&](TrunkedRadio&) {
+        site.type("send 8106 4443 F4A4");
+        EXPECT_SHOWN("Call from / Phone");
+        site.type("send 8106 444B F4A0");
+        EXPECT_SHOWN("Missed call / Phone");
+        EXPECT_TRUE(user_Presses("right").starts_with("Phone  1/1"));
+        EXPECT_EQ(user_Presses("right"), "Options / [Delete] / Back  Select");
+    }});
+}
+
 TEST(TrunkedKeypad, RightBehindAMissedCallOrOneToAllPttCallsTheGroup) {
     atBothSites([](const Site& site) {
         const auto called = [&](TrunkedRadio&) {

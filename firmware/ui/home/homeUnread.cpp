@@ -4,6 +4,7 @@
 #include "pers/records/inbox.h"
 #include "settings/profiles.h"
 #include "storage/config/dbGet.h"
+#include "trunking/codewords/mptTemplates.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/home/home.h"
@@ -47,6 +48,12 @@ void forgetAsLastCaller() {
         call_EndParty(false);
 }
 
+// Its number can't be called: the site hasn't told it.
+bool isTelephone(const CallLogAddress& from) {
+    return uiState_IsTrunked() && from.scheme != TRUNK_SCHEME_LONG &&
+           (from.ident == MPT_IDENT_PSTN || from.ident == MPT_IDENT_PABX);
+}
+
 UiText captionOf(const CallLogSnapshot& log) {
     if (log.flags & CALL_LOG_URGENT) return TEXT_EMERGENCY_CALL_FROM;
     return log.itemKind == CALL_LOG_ALERT ? TEXT_CALL_ALERT_FROM : TEXT_MISSED_CALL;
@@ -71,9 +78,8 @@ void uiState_OnMessage1C94(const CallLogSnapshot& log) {
 bool uiState_ComposeRows() {
     if (!uiState_ScrollOverride()) return false;
     const CallLogSnapshot& log = uiState_CallLog();
-    const Wording unknown(TEXT_UNKNOWN_CALLER);
-    const char* sender = uiState_NameOf(log.sender);
-    if (sender[0] == '\0') sender = unknown;
+    char sender[UI_TEXT_SIZE];
+    uiState_WriteSender(log, sender);
 
     const bool isText = log.itemKind == CALL_LOG_TEXT;
     char status[UI_TEXT_SIZE];
@@ -94,6 +100,18 @@ bool uiState_ComposeRows() {
     return true;
 }
 
+void uiState_WriteSender(const CallLogSnapshot& log, std::span<char> text) {
+    const char* name = uiState_NameOf(log.sender);
+    if (name[0] != '\0') {
+        baseLib_StrlcpyUtf8(text.data(), name, text.size());
+    } else if (isTelephone(log.address)) {
+        const bool isOutside = log.address.ident == MPT_IDENT_PSTN;
+        uiSvc_GetText(isOutside ? TEXT_PHONE : TEXT_EXTENSION, text.data(), text.size());
+    } else {
+        uiSvc_GetText(TEXT_UNKNOWN_CALLER, text.data(), text.size());
+    }
+}
+
 bool uiState_ScrollsUnread() { return uiState_ScrollOverride() && uiState_CallLog().count > 1; }
 void uiState_ScrollUp() { step(false); }
 void uiState_ScrollDown() { step(true); }
@@ -101,7 +119,7 @@ void uiState_ScrollDown() { step(true); }
 bool uiState_CallListReady() {
     const CallLogSnapshot& log = uiState_CallLog();
     if (log.count == 0) return false;
-    if (uiState_IsTrunked()) return log.address.ident != 0;
+    if (uiState_IsTrunked()) return log.address.ident != 0 && !isTelephone(log.address);
     // MDC1200 says who talks, but can't call him.
     return log.sender.shortName.text[0] != '\0' &&
            dbGet_KindOfChannel(log.channelEntry) != PROFILE_KIND_MDC_PROFILE;

@@ -1,9 +1,13 @@
 // The newest item of the call log on the home screen (uiState_), until the user has seen to it.
 #pragma once
+#include <span>
+
 #include "pers/interface/callLogMessages.h"
 
 void uiState_OnMessage1C94(const CallLogSnapshot& log);  // the log has changed, or was moved in
 bool uiState_ComposeRows();                              // false: there is none to show
+
+void uiState_WriteSender(const CallLogSnapshot& log, std::span<char> text);
 
 bool uiState_ScrollsUnread();  // the scroll keys move through the log
 void uiState_ScrollUp();

@@ -60,9 +60,7 @@ void writeTime(const CallLogSnapshot& log, char (&line)[POPUP_LINE_SIZE]) {
 void read(PwWindow* window) {
     auto& screen = screen_GetPrivate<LogScreen>(window);
     const CallLogSnapshot& log = uiState_CallLog();
-    uiSvc_GetText(TEXT_UNKNOWN_CALLER, screen.title, sizeof screen.title);
-    const char* sender = uiState_NameOf(log.sender);
-    if (sender[0] != '\0') uiText_Format(screen.title, sizeof screen.title, "%s", {sender});
+    uiState_WriteSender(log, screen.title);
 
     char buffer[UI_TEXT_SIZE];
     const int width = window->rect.width - 3 * disp_Profile().margin;
