@@ -374,6 +374,7 @@ void Person::examine() {
     wait(self * 1000);  // asked together, four times in a row, one is given up
     divertTo("");
     waitUntil(ARE_FREE_MS);
+    if (simPanel_Text().ends_with("Cancel  Save")) press("left");  // a setting that he has opened
     const std::string shown = simPanel_Text();
     for (const char* busy : {"End", "Cancel", "Reject", "Answer", "No service", "Queued"})
         EXPECT_EQ(shown.find(busy), std::string::npos) << "he still reads " << shown;
