@@ -167,6 +167,23 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
     }
 }
 
+// Else the former party would hear what isn't for him.
+TEST(Controller, TalksOnTheChannelThatItChoosesAsItStopsTalking) {
+    for (const char* before : {"c", "d72002"}) {
+        const auto talks = [before] {
+            SimController port;
+            sim_RunUntil(3000);
+            port.ask(before, 500);
+            port.ask("f91", 2000);
+            for (const char* line : {"f90", "g010001", "f91"}) port.send(line);
+            sim_RunFor(1000);
+            EXPECT_TRUE(rfBlock_OnAir().keyed) << before;
+            EXPECT_EQ(rfBlock_OnAir().transmitHz, 440'100'000u) << before;
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    }
+}
+
 // Neither its own "c" nor anything else has failed then.
 TEST(Controller, TakesACallBackThatWaitsForTheUser) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {

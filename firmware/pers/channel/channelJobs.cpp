@@ -841,8 +841,8 @@ bool pers_MakesTalkWait() {
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();
-    return pers_IsMessage(kind) || pers_IsOwnCall(kind) || pers_IsReceivedCall(kind) ||
-           pers_IsChannelChoice(kind) || kind == SERVICE_NONE;
+    return pers_IsMessage(kind) || kind == SERVICE_NONE || isCall(*current()) ||
+           pers_IsReceivedCall(kind) || pers_IsChannelChoice(kind);
 }
 ArbitrateAnswer pers_ArbitrateForMessage(ServiceKind newcomer) {
     const bool isChoice = pers_IsChannelChoice(newcomer);

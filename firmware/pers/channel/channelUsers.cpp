@@ -8,6 +8,7 @@
 #include "pers/calls/callHistory.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/requestTx.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/cpSend.h"
 #include "pers/core/persNotices.h"
@@ -16,6 +17,7 @@
 #include "pers/talk/burstGate.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
+#include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "platform/osTimer.h"
 #include "storage/config/dbGet.h"
@@ -27,6 +29,7 @@ static_assert(CHANNEL_USERS <= REQUESTER_KEY_GENERIC);  // which is nobody's of 
 constexpr ptrdiff_t MOST_AT_ONCE = 5;
 constexpr uint32_t CANCEL_GUARD_MS = 70'000;  // longer than the longest tail, of 65,535 ms
 constexpr uint32_t LONGEST_KEPT_MS = 2000;
+constexpr uint32_t LONGEST_END_MS = 1000;
 constexpr uint32_t NOT_ON_CHANNEL = 0x100;
 
 struct ChannelUser {
@@ -48,6 +51,7 @@ constinit struct {
     uint8_t nextUser;                       // in turn: a late answer mustn't find somebody else
     uint8_t serialKey = CHANNEL_USER_NONE;  // who talks for the serial port
     bool serialKeyIsKept;                   // like a user's key, until the radio is on his channel
+    uint64_t serialTalkEndedMs;
 } self{};
 
 bool isTaken(const ChannelUser& user) { return user.ops != nullptr; }
@@ -290,8 +294,13 @@ void pers_EndSerialTalk() {
     const uint8_t user = std::exchange(self.serialKey, CHANNEL_USER_NONE);
     if (user == CHANNEL_USER_NONE) return;
     pers_ChanUserSendRequest(user);
+    self.serialTalkEndedMs = osClock_Milliseconds();
     tellTalkEnded();
 }
 
 bool pers_IsSerialTalkOn() { return self.serialKey != CHANNEL_USER_NONE; }
+bool pers_IsSerialTalkEnding() {
+    const bool isNew = osClock_Milliseconds() - self.serialTalkEndedMs < LONGEST_END_MS;
+    return isNew && !pers_IsUserTalking() && pers_IsChannelBusy();
+}
 bool pers_IsUserTalking() { return linkSlot_AnyBusy() || pers_IsSerialTalkOn(); }

@@ -55,4 +55,5 @@ void pers_OnTalkPermitNotice(const SerialKey& key);  // PTT of a controller
 void pers_ReplaySerialTalk();                        // if it waits for the user's channel
 void pers_EndSerialTalk();                           // until the controller presses again
 bool pers_IsSerialTalkOn();
-bool pers_IsUserTalking();  // by his own key or his controller's
+bool pers_IsSerialTalkEnding();  // the radio still transmits for a moment
+bool pers_IsUserTalking();       // by his own key or his controller's

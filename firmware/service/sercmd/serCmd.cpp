@@ -5,6 +5,7 @@
 
 #include "cp/task/powerDown.h"
 #include "cp/task/stunKill.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/channelMessages.h"
@@ -179,6 +180,15 @@ uintptr_t awaitMore(uintptr_t) {
     return 0;
 }
 
+// What follows the end of PTT is for the time behind it. While the radio still transmits, a call or
+// a channel would be refused, and the next PTT reach the former party.
+bool awaitEndOfSpeech() {
+    constexpr uint16_t MORE_THAN_COME = 600, LOOK_AGAIN_MS = 10;
+    if (!pers_IsSerialTalkEnding()) return false;
+    serCmd_AwaitBytes(MORE_THAN_COME, LOOK_AGAIN_MS);
+    return true;
+}
+
 // A line at a time: what it has asked for is under way before the next one is read. A network may
 // bring lines faster than the display can follow, which then has its turn.
 void serCmd_Receive() {
@@ -187,6 +197,7 @@ void serCmd_Receive() {
     SerCmdLink& link = *self.link;
     if (!self.ready) return discard(link);
     if (link.dataMode) return serCmd_ReceiveData(link);
+    if (link.length == 0 && awaitEndOfSpeech()) return;
     endStoppedPayload(link);
     for (char byte; dev_Read(link.device, &byte, 1) == 1;) {
         link.lastByteMs = osClock_Milliseconds();
