@@ -7,10 +7,10 @@
 
 #include "data/ipInterface.h"
 #include "dmr/data/dmrData.h"
+#include "lwip/stats.h"
 #include "otap/transfer/otapBearers.h"
 #include "otap/transfer/otapEntity.h"
 #include "platform/osClock.h"
-#include "platform/osHeap.h"
 #include "settings/dmrSystems.h"
 #include "settings/ports.h"
 #include "sim/boot/factory.h"
@@ -157,6 +157,19 @@ TEST(DmrSiteData, AComputersPacketOpensACallAtEachRate) {
         });
         EXPECT_TRUE(site.hasPrinted("2001 to gateway, data call"));
     }
+}
+
+TEST(DmrSiteData, PacketsThatHaveGoneTakeNoMemory) {
+    const SimSite site("dmr");
+    withComputer([&](TrunkedRadio& radio, SimInterface& computer) {
+        const size_t bytes = lwip_stats.mem.used;
+        for (int i = 0; i < 3; i++) {
+            computer.receive(PING);
+            EXPECT_EQ(nextPacket(radio, computer), PONG);
+        }
+        EXPECT_TRUE(isBack(radio));
+        EXPECT_EQ(lwip_stats.mem.used, bytes);
+    });
 }
 
 TEST(DmrSiteData, APacketAboveTheMtuGoesInPiecesUnlessItMustStayWhole) {
@@ -312,9 +325,9 @@ TEST(DmrSiteData, WithoutServiceAPacketWaitsItsTimeAndAFloodTakesNoMemory) {
         const auto flood = [&] {
             for (int i = 0; i < 1000; i++)
                 computer.receive("udp 10.0.0.1:5000 > 10.1.0.254:9 flood");
-            return osHeap_statistics.bytes;
+            return lwip_stats.mem.used;
         };
-        const uint32_t bytes = flood();
+        const size_t bytes = flood();
         EXPECT_LT(flood(), bytes + 1000);
         radio.listen(40'000);
         computer.heard();

@@ -5,6 +5,7 @@
 #include <set>
 #include <vector>
 
+#include "lwip/stats.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/core/modes.h"
@@ -57,8 +58,11 @@ constexpr struct {
 
 using Holders = std::map<std::vector<uint32_t>, int>;  // blocks by the calls that took them
 
+constexpr size_t MOST_OF_PACKETS = 2000;  // bytes, also of connections that are still open
+
 struct {
     Holders atStart, counted;
+    size_t packetsAtStart;
 } self;
 
 std::string placesOf(std::vector<uint32_t> returns) {
@@ -88,6 +92,8 @@ std::string heap() {
         if (std::ranges::any_of(keepers, allows)) continue;
         complaint += "\n    " + std::to_string(more) + " more blocks are held by" + places;
     }
+    if (lwip_stats.mem.used > self.packetsAtStart + MOST_OF_PACKETS)
+        complaint += "\n    packets take " + std::to_string(lwip_stats.mem.used) + " bytes";
     return complaint;
 }
 
@@ -116,7 +122,10 @@ bool fleetHealth_Transmits() {
     return rfBlock_OnAir().keyed || (carrier != nullptr && carrier->sender == air_Sender());
 }
 
-void fleetHealth_NoteHeap() { self.atStart = holders(); }
+void fleetHealth_NoteHeap() {
+    self.atStart = holders();
+    self.packetsAtStart = lwip_stats.mem.used;
+}
 
 std::string fleetHealth_Examine() {
     std::string complaint;

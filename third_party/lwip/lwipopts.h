@@ -14,13 +14,24 @@
 #define MEMP_MEM_MALLOC 1
 #define MEM_ALIGNMENT 8
 
+// How much of it is in use, and nothing else, is counted.
+#define LWIP_STATS 1
+#define MEM_STATS 1
+#define MEMP_STATS 0
+#define SYS_STATS 0
+#define LINK_STATS 0
+#define IP_STATS 0
+#define IPFRAG_STATS 0
+#define ICMP_STATS 0
+#define UDP_STATS 0
+#define TCP_STATS 0
+
 #define LWIP_ARP 0  // no interface has link addresses
 #define LWIP_ETHERNET 0
 #define LWIP_IPV6 0
 #define LWIP_RAW 0
 #define LWIP_DHCP 0
 #define LWIP_DNS 0
-#define LWIP_STATS 0
 #define LWIP_NETIF_STATUS_CALLBACK 0
 #define LWIP_MULTICAST_TX_OPTIONS 0
 
