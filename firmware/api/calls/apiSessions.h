@@ -5,6 +5,10 @@
 
 extern const ApiFamily api_Sessions;
 
+// An ordinary one, for another group that is chosen: else the talk key would go on there. True: it
+// still stands.
+bool api_LeavesGroupCall();
+
 enum SessionProgress : uint32_t {  // as the responses of SIP (RFC 3261)
     SESSION_NO_NEWS = 0,
     SESSION_TRYING = 100,

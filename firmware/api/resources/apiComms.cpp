@@ -4,6 +4,7 @@
 #include <cinttypes>
 #include <cstring>
 
+#include "api/calls/apiSessions.h"
 #include "api/coap/coapExchange.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/listMessages.h"
@@ -326,6 +327,9 @@ ApiResult selectItem(const ApiQuery& query) {
     ApiResult result = findIndex(query, &index);
     if (result.outcome == OUTCOME_DONE) result = fetchBlock(query, index, 1);
     if (result.outcome != OUTCOME_DONE) return result;
+    const bool isOtherGroup =
+        self.listType == LIST_TRUNK_GROUPS && static_cast<int32_t>(index) != self.currentIndex;
+    if (isOtherGroup && api_LeavesGroupCall()) return API_WAIT;
     self.nextSelectMs = osClock_Milliseconds() + SELECT_PAUSE_MS;
     if (self.listType == LIST_CHANNELS) {
         askLists(ListSelectRequest{.slot = self.slot});
