@@ -1873,6 +1873,39 @@ TEST(Bearers, OneThatComesBackWaitsForTheEndOfACallAtASite) {
     sim_TrunkedFleet(SIM_DMR, {user});
 }
 
+// As behind an engine start: he has pressed PTT before the bearer's program was back.
+TEST(Bearers, OneThatComesBackWaitsForAGroupsCallAtASiteOnlyIfSomebodyHasAnswered) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        for (const bool isAnswered : {false, true}) {
+            const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+            const auto user = [&](TrunkedRadio& radio) {
+                ASSERT_TRUE(radio.awaitService());
+                SimBearer bearer;
+                bearer.join();
+                bearer.choose();
+                bearer.withdraw();
+                ASSERT_TRUE(radio.awaitService());
+                panel_Do("talk on");
+                radio.listen(2000);
+                panel_Do("talk off");
+                bearer.join();
+                bearer.printed();
+                EXPECT_EQ(bearer.await("taken", 9000) != 0, !isAnswered) << system;
+            };
+            const auto colleague = [&](TrunkedRadio& radio) {
+                EXPECT_NE(radio.await("c5", 20'000), "");
+                radio.listen(3000);
+                if (!isAnswered) return radio.listen(12'000);
+                panel_Do("talk on");
+                radio.listen(600);
+                panel_Do("talk off");
+                radio.listen(12'000);
+            };
+            sim_TrunkedFleet(system, {user, colleague});
+        }
+    }
+}
+
 TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -406,7 +406,8 @@ void onResumeResult(SwitchResult result, BearerChoice choice, Requester requeste
 
 // Whoever has found somebody on another network meanwhile isn't cut off.
 void resume(uint32_t bearer) {
-    if (callMgr_HasCall() && !bearerSel_IsActive(bearer) && !sigRec_HasNoService())
+    const bool isElsewhere = callMgr_HasCall() && !callMgr_HasFoundNobody();
+    if (isElsewhere && !bearerSel_IsActive(bearer) && !sigRec_HasNoService())
         return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     bearerSel_Request({bearer, BEARER_BY_RESUMING}, {pers_OwnRequester(), onResumeResult});
 }

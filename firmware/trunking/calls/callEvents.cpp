@@ -210,8 +210,6 @@ bool isAmidConversation() {
 }
 
 void countDown() {
-    const bool isSilent = !emerg_OthersTalk() && !callMgr_HoldFlag();
-    self.silentSeconds = isSilent ? self.silentSeconds + 1 : 0;
     if (self.seconds == 1 && isAmidConversation()) return;
     if (--self.seconds == 0) {
         stopTime();
@@ -220,12 +218,14 @@ void countDown() {
     }
     if (self.seconds == WARNING_FROM_SECONDS) callMgr_BlockTerminalData();
     // Each warning takes half a second out of what is said.
-    const uint16_t warnsTo = isSilent ? WARNING_TO_SECONDS : WARNING_FROM_SECONDS;
+    const uint16_t warnsTo = self.silentSeconds != 0 ? WARNING_TO_SECONDS : WARNING_FROM_SECONDS;
     showTime(self.seconds >= warnsTo && self.seconds <= WARNING_FROM_SECONDS);
 }
 
 void onTick() {
     if (!callMgr_IsRunning()) return stopTime();
+    const bool isSilent = !emerg_OthersTalk() && !callMgr_HoldFlag();
+    self.silentSeconds = isSilent ? self.silentSeconds + 1 : 0;
     switch (self.timerMode) {
         case TIMER_OFF:
             return;
@@ -497,6 +497,12 @@ bool callMgr_IsEmergencyCall() {
 void callMgr_MakeEmergencyCall() {
     uint16_t& flags = self.display.displayFlags;
     flags = (flags & ~TRUNK_CALL_KIND) | TRUNK_CALL_EMERGENCY;
+}
+void callMgr_OnOthersTalk() { self.display.isAnswered = true; }
+bool callMgr_HasFoundNobody() {
+    return tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT && isGroupSpeech() &&
+           !callMgr_IsEmergencyCall() && !self.display.isAnswered &&
+           self.silentSeconds >= PAUSE_SECONDS;
 }
 bool callMgr_IsBroadcastCall() {
     return callMgr_HasCall() && callMgr_HasDisplayFlags(TRUNK_CALL_GROUP | TRUNK_CALL_BROADCAST);

@@ -838,6 +838,7 @@ void emerg_OnTransmitterOff() {
 
 void emerg_SetKeepListening(uint32_t channelIsFree) {
     if (emerg_OthersTalk() == !channelIsFree) return;
+    if (!channelIsFree) callMgr_OnOthersTalk();
     const uint64_t nowMs = osClock_Milliseconds();
     const uint64_t heardFromMs = std::exchange(self.heardFromMs, channelIsFree ? 0 : nowMs);
     if (channelIsFree && hasBegun()) takePlace(nowMs, nowMs - heardFromMs);
