@@ -60,6 +60,7 @@ void play(const Network& network, uint32_t seed) {
         radio.dial("#50#");
         radio.trace.clear();
         ASSERT_TRUE(radio.awaitService(70'000)) << hunt_GetState() << radio.trace;
+        sim_NewErrors();  // of a site that asks on about a registration which has begun anew
         if (isMixed) return;
         radio.listen(2000);  // the hunt that he has asked for may wait for the end of another
         ASSERT_TRUE(radio.awaitService(8000)) << hunt_GetState() << radio.trace;

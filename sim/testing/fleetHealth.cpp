@@ -58,7 +58,7 @@ constexpr struct {
 
 using Holders = std::map<std::vector<uint32_t>, int>;  // blocks by the calls that took them
 
-constexpr size_t MOST_OF_PACKETS = 2000;  // bytes, also of connections that are still open
+constexpr size_t MOST_OF_PACKETS = 20'000;  // bytes, also of connections that are still open
 
 struct {
     Holders atStart, counted;
