@@ -23,6 +23,7 @@
 #include "settings/controls.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "settings/zones.h"
 #include "sim/air/audioPage.h"
@@ -818,9 +819,11 @@ TEST(Selcall, WhoStartsHisEngineAmidACallOnAQuietChannelStillHearsHisPartner) {
     const auto waitUntil = [](uint32_t ms) {  // his radio's clock begins anew
         while (fleetUser_NowMs() < ms) sim_RunFor(100);
     };
-    const auto called = [=] {
+    bool rings = false, scans = false;
+    const auto called = [&] {
         if (fleetUser_NowMs() < STARTS_MS) {
-            simDmr_Talk(7000, 9000);
+            if (scans) simPanel_Press("f2");
+            if (!rings) simDmr_Talk(7000, 9000);
             waitUntil(STARTS_MS);
             panel_Do("ignition off 700");
             sim_RunFor(10'000);
@@ -832,6 +835,7 @@ TEST(Selcall, WhoStartsHisEngineAmidACallOnAQuietChannelStillHearsHisPartner) {
     };
     const auto calls = [=] {
         ScriptedRadio port;
+        sim_RunUntil(5000);
         port.send(CALL_B);
         simDmr_Talk(TALKS_MS, ENDS_MS);
     };
@@ -839,8 +843,15 @@ TEST(Selcall, WhoStartsHisEngineAmidACallOnAQuietChannelStillHearsHisPartner) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
         pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
         pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 8);
+        pages.set(scanList_withSelected, 0, 0, 1);
     };
-    sim_Fleet({{calls, quiet}, {[&] { eachStart_Run(called); }, quiet}});
+    for (const auto& [isUnanswered, isInScan] :
+         {std::pair{false, false}, {true, false}, {false, true}, {true, true}}) {
+        rings = isUnanswered;
+        scans = isInScan;
+        SCOPED_TRACE(std::string(rings ? "rings" : "answered") + (scans ? ", scans" : ""));
+        sim_Fleet({{calls, quiet}, {[&] { eachStart_Run(called); }, quiet}});
+    }
 }
 
 // The digits behind that would choose a channel.

@@ -14,6 +14,7 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/talk/monitorLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
@@ -117,6 +118,7 @@ void storeByte(PersItem item, uint8_t value) { persStore_SaveItem(item, &value, 
 void stopChannel() {
     pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = false});
     dataLink_CloseAll();
+    if (rxCall_IsInCall()) chanLevel_StaysOpen();
     rxCall_RequestEnd(RX_END_MISSED);  // the call log takes nothing more in the mode that follows
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();

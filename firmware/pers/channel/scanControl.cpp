@@ -353,6 +353,7 @@ void persScan_OnActive(uint8_t slot, Requester requester) {
     self.leaving = self.stopped = self.stopPending = false;
     self.holders = 0;
     storeScanChannel();
+    chanLevel_OnScanBegins();
     chanSel_Invalidate();
     applyChannel(self.talkChannel);
     if (talksOn(SCAN_LIST_TALK_ON_LAST_CHECKED)) radioSvc_SetGetterHook(lastCheckedChannel);

@@ -227,10 +227,10 @@ Choice choiceOfSystem() {
     return {};
 }
 
-void goOnAfterStart(ChannelEntry channel, bool goesOn) {
+void goOnAfterStart(ChannelEntry channel, bool goesOn, bool scans) {
     persRxOverride_AfterStart(goesOn);
     profSet_AfterStart(channel, goesOn);
-    chanLevel_AfterStart(goesOn);
+    chanLevel_AfterStart(goesOn, scans);
 }
 
 bool take(const Choice& choice) {
@@ -238,7 +238,7 @@ bool take(const Choice& choice) {
     const bool hasScan = choice.list != ACT_NO_TARGET;
     if (!self.hasHadChannel) {  // whoever starts his engine goes on as he was
         goOnAfterStart(choice.channel,
-                       osTask_HasRestarted() && choice.channel == pers_GetUserChannel());
+                       osTask_HasRestarted() && choice.channel == pers_GetUserChannel(), hasScan);
     }
     if (inFn_HelpWasDirect()) persRxOverride_Resume();
     if (callsForHelp()) emergencyChannel_Resume();
@@ -418,7 +418,7 @@ void pers_InitChannelFunctions() {
     pers_SetLastUserTarget(pers_IsChannelIndexValid(self.stored) ? self.stored : ENTRY_NONE);
 }
 
-void pers_LeaveChannels() { goOnAfterStart(ACT_NO_TARGET, false); }
+void pers_LeaveChannels() { goOnAfterStart(ACT_NO_TARGET, false, false); }
 
 ChannelEntry pers_GetUserChannel() { return readChannel(PERS_ITEM_USER_CHANNEL); }
 

@@ -56,6 +56,7 @@ constinit struct {
     uint32_t level;
     bool evaluated;
     bool wasOpen;          // in a call or by its user, until a restart
+    bool scanWasOpen;      // which goes on then
     uint8_t users;         // MonitorUser, added up
     uint64_t helpUntilMs;  // till then somebody may need it, and mustn't be missed
     Hearing hearing;
@@ -215,8 +216,8 @@ uint8_t& keptOpen() { return osTask_PersistRecord().opensSpeaker; }
 // Whoever starts his engine amid a call on a quiet channel still hears his partner.
 ChannelLevelState firstState(uint16_t profile) {
     const bool opens = flag(profile_opensSquelch, profile) && !linkSlot_IsModeFlagSet();
-    const bool goesOn = self.wasOpen && flag(profile_quietUntilCalled, profile);
-    if (goesOn || paramDb_ReadField(monitor_timed))
+    self.wasOpen &= flag(profile_quietUntilCalled, profile);
+    if (self.wasOpen || paramDb_ReadField(monitor_timed))
         return opens ? STATE_TIMED_BY_PROFILE : STATE_TIMED;
     return opens ? STATE_BY_PROFILE : STATE_IDLE;
 }
@@ -357,8 +358,14 @@ void chanLevel_Init() {
     rxUnmute_AddListener(postBlockChange);
 }
 
-void chanLevel_AfterStart(bool goesOn) {
+void chanLevel_StaysOpen() { keptOpen() = 1; }
+void chanLevel_AfterStart(bool goesOn, bool scans) {
     self.wasOpen = std::exchange(keptOpen(), 0) != 0 && goesOn;
+    self.scanWasOpen = scans;
+}
+// It has ended all calls.
+void chanLevel_OnScanBegins() {
+    if (std::exchange(self.scanWasOpen, false) && self.wasOpen) chanLevel_Open(MONITOR_FOR_CALL);
 }
 
 uint32_t chanLevel_GetLevel() { return self.level; }

@@ -41,8 +41,10 @@ bool chanLevel_IsOpenForHelp();   // for a call that comes from somebody in need
 bool chanLevel_OpenForTalkKey();  // false: it was open already
 
 void chanLevel_Init();
-void chanLevel_AfterStart(bool goesOn);  // on the channel where the radio was before
-uint32_t chanLevel_GetLevel();           // 0 to CHANNEL_LEVEL_MONITOR
+void chanLevel_StaysOpen();                          // over a restart: a call may still be answered
+void chanLevel_AfterStart(bool goesOn, bool scans);  // on the channel where the radio was before
+void chanLevel_OnScanBegins();
+uint32_t chanLevel_GetLevel();  // 0 to CHANNEL_LEVEL_MONITOR
 bool chanLevel_IsTimed();
 bool chanLevel_IsHeld();
 bool chanLevel_IsBlocked();       // its time doesn't run: something is heard
