@@ -29,6 +29,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
@@ -584,6 +585,28 @@ TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
     const std::string air = sim_Fleet({{[&] { eachStart_Run(driver); }, onChannel}});
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 4u) << air;
+}
+
+TEST(DmrCalls, WhoSwitchesOffRightBehindWordsForHimAloneFindsThemInTheCallLog) {
+    constexpr uint32_t OFF_MS = 8500;
+    const auto called = [] {
+        if (fleetUser_NowMs() < OFF_MS) {
+            sim_RunUntil(OFF_MS);
+            EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
+            panel_Do("ignition off 8000");
+            sim_RunFor(10'000);
+        }
+        EXPECT_TRUE(simPanel_WaitFor("Missed call / Base", 5000)) << simPanel_Text();
+    };
+    const auto calls = [] {
+        sim_RunUntil(4500);
+        SimController().ask("d72001");
+        simDmr_Talk(5000, 8000);
+    };
+    const auto onChannel = [](Personality& pages) {
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    };
+    sim_Fleet({{[&] { eachStart_Run(called); }, onChannel}, simDmr_Radio(SIM_DMR_DIRECT, calls)});
 }
 
 TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {

@@ -8,6 +8,7 @@
 #include "data/dataLink.h"
 #include "hal/power/boardStart.h"
 #include "otap/transfer/otapEntity.h"
+#include "pers/calls/callHistory.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/core/modes.h"
 #include "pers/core/supplyLoss.h"
@@ -119,7 +120,9 @@ void stopChannel() {
     pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = false});
     dataLink_CloseAll();
     if (rxCall_IsInCall()) chanLevel_StaysOpen();
-    rxCall_RequestEnd(RX_END_MISSED);  // the call log takes nothing more in the mode that follows
+    // The call log takes nothing more in the mode that follows.
+    rxCall_RequestEnd(RX_END_MISSED);
+    callSess_FlushMissedCandidate();
     osMsg_SendEvent(TASK_ID_CP, CP_MSG_STOP, self.kind == POWER_DOWN_TO_STANDBY);
     sysman_EnterShutdownMode();
     if (self.kind != POWER_DOWN_TO_RESTART) supplyLoss_OnSwitchOff();
