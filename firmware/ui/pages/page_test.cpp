@@ -319,13 +319,19 @@ TEST(ListPage, ASettingTakesEffectAndShowsItsValue) {
         user_Waits(3000);
         EXPECT_EQ(user_Chooses("Low power"), "Low power / Off / [On] / Back  Select");
         user_Presses("left");
-        user_Chooses("Backlight");
-        user_Presses("down right");
+        for (const char* setting : {"Backlight", "Key tones", "Alert volume"}) {
+            user_Chooses(setting);
+            user_Presses("down right");
+        }
         simPanel_Save("pageSettings");
     });
     EXPECT_TRUE(sim_WithSameRadio([] {
         EXPECT_EQ(user_Chooses("Settings/Backlight"),
                   "Backlight / Off / Timed / [Always on] / Back  Select");
+        user_Presses("left");
+        EXPECT_EQ(user_Chooses("Key tones"), "Key tones / Off / Low / [High] / Back  Select");
+        user_Presses("left");
+        EXPECT_EQ(user_Chooses("Alert volume"), "Alert volume / Low / [High] / Back  Select");
     }));
 }
 

@@ -17,6 +17,7 @@
 #include "ui/screens/menu.h"
 #include "ui/screens/screenBuilders.h"
 #include "ui/screens/screenTable.h"
+#include "ui/screens/settingMenus.h"
 #include "ui/screens/widgets.h"
 #include "ui/window/draw.h"
 #include "ui/window/drawLink.h"
@@ -253,7 +254,10 @@ bool screen_StartUi(MmiState state) {
     disp_LoadSettings();
     disp_PickProfile(display.width, display.height);
     disp_FillDrawingOps(&self.drawOps);
-    if (state == MMI_OPERATING) holdAnnouncements();
+    if (state == MMI_OPERATING) {
+        holdAnnouncements();
+        settingMenu_RestoreTones();
+    }
     self.firstScreen = start.screen;
     self.ops = {.draw = &self.drawOps,
                 .requestRepaint = screen_RequestRepaint,

@@ -5,6 +5,7 @@
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "storage/config/persStore.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
 #include "ui/window/surface.h"
@@ -36,9 +37,25 @@ void chooseScanning(uint32_t item) {
 
 void chooseHandsFree(uint32_t item) { infoPage_Request(DETECTOR_SWITCH, item == ON); }
 
+// Which tones the user has chosen, for the next start: what differs from a new radio's.
+enum KeptTones : uint8_t { KEYS_ARE_SILENT = 1, KEYS_ARE_LOUD = 2, ALERTS_ARE_LOUD = 4 };
+
+uint8_t keptTones() {
+    uint8_t kept = 0;
+    persStore_ReadItem(PERS_ITEM_ALERT_TONES, &kept, sizeof kept);
+    return kept;
+}
+
+void keep(KeptTones tones, bool differ) {
+    const uint8_t others = keptTones() & ~tones;
+    const uint8_t kept = differ ? others | tones : others;
+    persStore_SaveItem(PERS_ITEM_ALERT_TONES, &kept, sizeof kept);
+}
+
 uint32_t alertVolume() { return uiState_Alerts().alertsAreLoud ? HIGH : LOW; }
 void chooseAlertVolume(uint32_t item) {
     pers_Post(AlertCommand{.command = item == HIGH ? ALERTS_HIGH : ALERTS_LOW});
+    keep(ALERTS_ARE_LOUD, item == HIGH);
 }
 
 uint32_t keyTones() {
@@ -47,7 +64,10 @@ uint32_t keyTones() {
 }
 void chooseKeyTones(uint32_t item) {
     pers_Post(AlertCommand{.command = item == OFF ? KEYS_OFF : KEYS_ON});
-    if (item != OFF) pers_Post(AlertCommand{.command = item == HIGH ? KEYS_HIGH : KEYS_LOW});
+    keep(KEYS_ARE_SILENT, item == OFF);
+    if (item == OFF) return;
+    pers_Post(AlertCommand{.command = item == HIGH ? KEYS_HIGH : KEYS_LOW});
+    keep(KEYS_ARE_LOUD, item == HIGH);
 }
 
 constexpr uint32_t backlightItems[] = {OFF, TIMED, ALWAYS_ON};  // by BacklightMode
@@ -87,4 +107,11 @@ void settingMenu_Prepare(MenuParams& menu) {
     menu.callback = onChoice;
     menu.marked = true;
     menu.current = setting->item();
+}
+
+void settingMenu_RestoreTones() {
+    const uint8_t kept = keptTones();
+    if (kept & KEYS_ARE_SILENT) pers_Post(AlertCommand{.command = KEYS_OFF});
+    if (kept & KEYS_ARE_LOUD) pers_Post(AlertCommand{.command = KEYS_HIGH});
+    if (kept & ALERTS_ARE_LOUD) pers_Post(AlertCommand{.command = ALERTS_HIGH});
 }

@@ -4,3 +4,4 @@
 
 // Before such a menu opens: gives it its callback, and the present setting as its marked item.
 void settingMenu_Prepare(MenuParams& menu);
+void settingMenu_RestoreTones();  // as the user has chosen them before the radio started
