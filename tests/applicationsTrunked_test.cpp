@@ -149,6 +149,26 @@ TEST_P(ApplicationsAtASite, TalkThoughTheirKeyIsPressedAsTheLastCallEnds) {
 }
 
 // Else his application would talk in whatever call comes next.
+// The radio is still telling the site that the call is over.
+TEST_P(ApplicationsAtASite, HangUpAndTalkToTheirGroupAtOnce) {
+    const Network& net = GetParam();
+    const auto talks = [&](SimApplication& app) {
+        EXPECT_EQ(app.dial(net.second.c_str()), "2.01");
+        sim_RunFor(5000);
+        app.hangUp();
+        app.put(INTENT);
+        sim_RunFor(3000);
+        EXPECT_EQ(app.talkState(), "talking");
+        EXPECT_EQ(app.session(), "200 out " + net.first + " > " + net.group);
+    };
+    const auto answers = [](SimApplication& app) {
+        sim_RunFor(3000);
+        app.answer();
+        sim_RunFor(10'000);
+    };
+    run(talks, answers);
+}
+
 TEST_P(ApplicationsAtASite, StopTalkingAsTheirPartnerEndsTheCall) {
     const Network& net = GetParam();
     const auto talks = [&](SimApplication& app) {

@@ -6,12 +6,14 @@
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "platform/osClock.h"
 #include "platform/osTimer.h"
 
 namespace {
 
 constexpr std::string_view TALK = "voice/v0/talk";
 constexpr uint32_t LONGEST_WAIT_MS = 5000;
+constexpr uint32_t CALL_ENDS_WITHIN_MS = 500;
 static_assert(uint8_t{API_HOST_CALLS} == TALK_HOST_APPLICATION);
 
 enum TalkState : uint32_t { TALK_NONE = 1, TALK_WAITING, TALK_TALKING, TALK_ENDED };
@@ -21,6 +23,7 @@ constinit struct {
     bool ended;  // by the radio
     bool transmitting;
     bool hasTalked;  // since the key was pressed
+    uint64_t pressedMs;
     bool needsConnection;
     bool connected;
     uint32_t keyInUse;
@@ -109,6 +112,7 @@ ApiResult press(const ApiQuery& query, ApiAnswer& answer) {
     if (!self.intent) {
         self.intent = true;
         self.ended = self.hasTalked = false;
+        self.pressedMs = osClock_Milliseconds();
         answer.code = COAP_CREATED;
         api_VoiceSendTalkRequest(true);
     }
@@ -150,5 +154,8 @@ void api_VoiceTalkCallConnected() {
 
 void api_VoiceTalkCallReleased() {
     self.connected = false;
-    if (self.needsConnection && self.hasTalked) dropIntent();  // else it is for the next call
+    // What was on the air right behind the press may have been the end of the former call. The key
+    // is for the next one then.
+    if (osClock_Milliseconds() - self.pressedMs < CALL_ENDS_WITHIN_MS) self.hasTalked = false;
+    if (self.needsConnection && self.hasTalked) dropIntent();
 }
