@@ -237,6 +237,35 @@ TEST(Lines, TheEmergencyButtonCountsWhenItIsHeld) {
     }
 }
 
+// Both reach the radio within one tick then.
+TEST(Lines, WhoTalksAsTheyChooseAChannelDoesSoThere) {
+    const auto wire = [](Personality& pages) {
+        wireSpare(pages, 29);
+        pages.set(selectorLine_line, 0, 0, 27);
+        for (const uint32_t code : {0, 1}) {
+            pages.set(selectorCode_kind, code, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
+            pages.set(selectorCode_value, code, 0, 1 + code);
+        }
+    };
+    const auto talks = [] {
+        static bool level;
+        SimEvent turn{.run = [](SimEvent*) { pins_SetLevel(pinOf[SPARE], level = !level); }};
+        SimEvent press{.run = [](SimEvent*) { panel_Do("talk on"); }};
+        sim_StartRadio();
+        for (uint32_t step = 0; step < 160; step++) {
+            sim_RunFor(1500);
+            const ChannelEntry before = pers_GetUserChannel();
+            const RawTime turns = simClock_Now() + osClock_MsToRaw(200 + step % 20) / 2;
+            simClock_At(&turn, turns);
+            simClock_At(&press, turns + osClock_MsToRaw(200 + step / 20 * 10));
+            sim_RunFor(1200);
+            EXPECT_NE(pers_GetUserChannel(), before) << step;
+            panel_Do("talk off");
+        }
+    };
+    for (uint64_t seed = 1; seed <= 3; seed++) sim_Fleet({{talks, wire}}, seed);
+}
+
 TEST(Lines, FiveOfThemChooseAChannel) {
     Personality pages = pages_Default();
     wireSpare(pages, 29);

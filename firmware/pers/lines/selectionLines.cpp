@@ -26,7 +26,8 @@ constinit struct {
     bool isPending;
     bool isHeld;
     bool isSuspended;
-    bool isAwaited;  // by a talk key
+    bool isSettling;  // until the channel has been asked for
+    bool isAwaited;   // by a talk key
     SoftTimer* steady;
 } self{};
 
@@ -91,11 +92,17 @@ bool apply() {
     return false;
 }
 
+// Behind the request for the channel, so that no talk key comes before that.
+void endSettling() {
+    if (osTimer_IsRunning(self.steady)) return;
+    self.isSettling = self.isAwaited = false;
+    linkSlot_Replay();
+}
+
 void applyIfSteady() {
     if (osTimer_IsRunning(self.steady)) return;
-    self.isAwaited = false;
     apply();
-    osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
+    osMsg_Call<endSettling>(TASK_ID_PERS);
 }
 
 // --- Steps along the ring of the zone
@@ -133,13 +140,12 @@ void selLine_OnInput(const InputFunctionEvent&) {
     if (code == self.code) return;
     self.code = code;
     // With a loose contact the code never stands still, and nobody could talk.
-    if (!self.isAwaited) osTimer_Start(self.steady, STEADY_MS);
+    if (self.isAwaited) return;
+    osTimer_Start(self.steady, STEADY_MS);
+    self.isSettling = true;
 }
 
-bool selLine_KeyWaits() {
-    self.isAwaited = self.steady && osTimer_IsRunning(self.steady);
-    return self.isAwaited;
-}
+bool selLine_KeyWaits() { return self.isAwaited = self.isSettling; }
 
 bool selLine_Restart() {
     self.code = readCode();

@@ -95,6 +95,8 @@ constinit struct {
     SoftTimer* repeat;
     bool repeats;
     bool selectorKnown;
+    uint32_t turns;       // of the selector, as the board tells them
+    uint32_t turnsTaken;  // by the home screen
     KeySlotMode slotMode = KEY_FUNCTIONS_ON;
     bool (*slotHandler)(UiKey key);
 } self{};
@@ -117,6 +119,11 @@ void stepBySelector(int16_t steps, uint8_t position) {
     mmi_RestartIdleTimer();
     homeList_PostSteps(steps);
 }
+void onTurnTaken() { self.turnsTaken++; }
+void onTurn(int16_t steps, uint8_t position) {
+    stepBySelector(steps, position);
+    osMsg_Call<onTurnTaken>(TASK_ID_UIMMI_ENGINE);  // behind the step
+}
 
 void onSelector(uint32_t channel, uint8_t position, SelectorDirection direction, uint8_t steps) {
     if (channel != SELECTOR_ROTARY) return;
@@ -126,7 +133,8 @@ void onSelector(uint32_t channel, uint8_t position, SelectorDirection direction,
     pers_Post(AlarmState{.code = ALARM_USER_IS_THERE});
     osMsg_Call<actRep_ReportActivity>(TASK_ID_PERS);
     const auto signedSteps = static_cast<int16_t>(direction == SELECTOR_UP ? steps : -steps);
-    osMsg_Call<stepBySelector>(TASK_ID_UIMMI_ENGINE, signedSteps, position);
+    self.turns++;
+    osMsg_Call<onTurn>(TASK_ID_UIMMI_ENGINE, signedSteps, position);
 }
 
 // --- The function keys
@@ -197,7 +205,7 @@ const PwWindow* screenThatCalls() {
 // Whoever has just turned the selector talks where that leads.
 bool stepsOnHomeScreen() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
-    return sel_ReportNow(SELECTOR_ROTARY) || homeList_IsChoosing();
+    return sel_ReportNow(SELECTOR_ROTARY) || self.turns != self.turnsTaken || homeList_IsChoosing();
 }
 
 // Here the key also says whom the user talks to, and PERS must know that before it transmits:

@@ -9,11 +9,14 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "platform/osClock.h"
 #include "settings/channels.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "sim/board/rfBlock.h"
+#include "sim/cpu/clock.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/twoRadios.h"
 #include "ui/engine/uiState.h"
 
 namespace {
@@ -99,6 +102,26 @@ TEST(Home, WhoTalksRightBehindTheSelectorDoesSoOnItsChannel) {
             user_Waits(2000);
         }
     });
+}
+
+// Both reach the display's task within one tick then.
+TEST(Home, WhoTalksAsTheSelectorsTurnIsReportedDoesSoOnItsChannel) {
+    const auto talks = [] {
+        SimEvent turn{.run = [](SimEvent*) { panel_Do("selector 2"); }};
+        SimEvent press{.run = [](SimEvent*) { panel_Do("talk on"); }};
+        sim_StartRadio();
+        for (uint32_t quarterMs = 0; quarterMs < 40; quarterMs++) {
+            user_Waits(3000);
+            const RawTime turns = simClock_Now() + osClock_MsToRaw(400 + quarterMs) / 4;
+            simClock_At(&turn, turns);
+            simClock_At(&press, turns + osClock_MsToRaw(250));
+            EXPECT_EQ(user_Waits(1500), "Repeater / Local / Zones  Menu") << quarterMs;
+            panel_Do("talk off");
+            sim_RunFor(500);
+            panel_Do("selector 1");
+        }
+    };
+    for (uint64_t seed = 1; seed <= 3; seed++) sim_Fleet({{talks}}, seed);
 }
 
 TEST(Home, WhoTalksRightBehindTheSelectorMeansNoRowOfAList) {
