@@ -167,6 +167,14 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
     }
 }
 
+TEST(Controller, CountsInTheZoneThatItHasJustChosen) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        SimController port;
+        port.send("g020001");
+        EXPECT_EQ(port.ask("g2", 500), "p210020001 p210020002");
+    }));
+}
+
 // Else the former party would hear what isn't for him.
 TEST(Controller, TalksOnTheChannelThatItChoosesAsItStopsTalking) {
     for (const char* before : {"c", "d72002"}) {

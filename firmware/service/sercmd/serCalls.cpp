@@ -154,7 +154,7 @@ bool channelTakesTones() {
 SerResult dialWithinZone(uint32_t number) {
     CurrentActivityInfo now;
     const bool scans = pers_FillCurrentEntry(&now) && now.isScan;
-    const ChannelEntry entry = pers_GetUserChannel();
+    const ChannelEntry entry = radioSvc_QueryProviderValue16();  // perhaps only just chosen
     if (!scans && !pers_IsChannelIndexValid(entry)) return SER_BAD_VALUE;
     const uint16_t zone = scans ? dbGet_ZoneOfScanList(now.scanList) : dbGet_ZoneOfEntry(entry);
     return posDial_Dial(zone, number, CHANNEL_REQUESTER) ? SER_DONE : SER_BAD_VALUE;
