@@ -451,6 +451,23 @@ TEST_P(AtASite, WhoeverTalksBehindAnApplicationsChoiceTalksToThatGroup) {
     });
 }
 
+TEST_P(AtASite, LowPowerHoldsForTheNextCallAndWithinOne) {
+    run([](TrunkedRadio& radio) {
+        const auto hasLowPower = [] {
+            return panel_Do("rf").text.find("1.0 W") != std::string::npos;
+        };
+        user_Presses("f3");
+        panel_Do("talk on");
+        radio.listen(2000);
+        EXPECT_TRUE(hasLowPower());
+        panel_Do("talk off");
+        user_Presses("f3");
+        panel_Do("talk on");
+        radio.listen(1000);
+        EXPECT_FALSE(hasLowPower());
+    });
+}
+
 TEST_P(AtASite, AnEmergencyTransmitsAndListensInTurnUntilItIsEnded) {
     run(
         [&](TrunkedRadio& radio) {

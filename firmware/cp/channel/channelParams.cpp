@@ -34,18 +34,15 @@ constinit struct {
     bool held;
     uint32_t heldRow;
     bool raised;  // for an emergency, until the next transmission
+    void (*limitChanged)();
 } self{};
-
-uint32_t limitOf(uint32_t row) {
-    if (self.limited) row = std::min(self.limit, row);
-    return self.held ? std::min(self.heldRow, row) : row;
-}
 
 void postPowerRow(uint32_t row) { rf_PostTxObjectPowerRow(self.txObject, nullptr, row); }
 void txPower_Apply() {
     self.raised = false;
-    self.tx.powerRow = limitOf(self.powerRow);
+    self.tx.powerRow = txPower_Limited(self.powerRow);
     postPowerRow(self.tx.powerRow);
+    if (self.limitChanged) self.limitChanged();
 }
 void tellLimited(bool limited) { osMsg_SendEvent(TASK_ID_PERS, CP_TX_POWER_LIMITED, limited); }
 
@@ -107,7 +104,7 @@ void ctxParam_Take(const ContextRecord& record) {
     self.cancelVeto = tx.cancelVeto;
     self.tx = {.frequency = tx.frequency,
                .bandwidthClass = record.channelType,
-               .powerRow = limitOf(tx.powerRow)};
+               .powerRow = txPower_Limited(tx.powerRow)};
     self.raised = false;
 }
 
@@ -191,6 +188,12 @@ void txPower_Hold(uint32_t row) {
     self.heldRow = row;
 }
 void txPower_ClearHold() { self.held = false; }
+
+uint32_t txPower_Limited(uint32_t row) {
+    if (self.limited) row = std::min(self.limit, row);
+    return self.held ? std::min(self.heldRow, row) : row;
+}
+void txPower_Watch(void (*limitChanged)()) { self.limitChanged = limitChanged; }
 
 void txPower_OnKeyUp(uint32_t leastRow) {
     if (leastRow == 0) {

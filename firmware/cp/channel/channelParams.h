@@ -71,6 +71,8 @@ void txPower_LimitOn();   // any task
 void txPower_LimitOff();  // any task
 void txPower_Hold(uint32_t row);
 void txPower_ClearHold();
-void txPower_OnKeyUp(uint32_t leastRow);  // above 0: a call that must get through
+uint32_t txPower_Limited(uint32_t row);      // what may be used of it
+void txPower_Watch(void (*limitChanged)());  // for a transmitter that keeps to it by itself
+void txPower_OnKeyUp(uint32_t leastRow);     // above 0: a call that must get through
 
 bool channelParams_HandleMessage(const TaskMessageBody& body);

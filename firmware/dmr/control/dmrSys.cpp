@@ -1,7 +1,9 @@
 #include "dmr/control/dmrSys.h"
 
 #include "cp/channel/analogDigital.h"
+#include "cp/channel/channelParams.h"
 #include "dmr/control/dmrTrunkCfg.h"
+#include "dmr/mac/dmrMacRf.h"
 #include "platform/sysErr.h"
 #include "rf/synth/bands.h"
 #include "trunking/system/bandPlan.h"
@@ -23,6 +25,9 @@ constinit struct {
 constexpr uint16_t lowBits(unsigned value, unsigned count) {
     return static_cast<uint16_t>(value & ((1u << count) - 1));
 }
+
+uint32_t powerRow() { return txPower_Limited(TRUNKED_POWER_ROW); }
+void applyPower() { dmrMacRf_SetPowerRow(powerRow()); }
 
 void dmrHook_Run() {
     if (self.leaving) self.leaving();
@@ -84,7 +89,8 @@ void dmrChan_Tune(DmrChannelParams params) {
     params.rxFrequency = frequencies.rxHz;
     params.txFrequency = frequencies.txHz;
     params.bandwidth = frequencies.attribute;
-    params.powerRow = TRUNKED_POWER_ROW;
+    params.powerRow = powerRow();
+    txPower_Watch(applyPower);
     params.onRaster = rf_IsFrequencyOnRaster(frequencies.rxHz);
     params.rasterOverride = rasterOverride ? *rasterOverride : params.onRaster;
     dmrHook_Run();

@@ -7,6 +7,7 @@
 #include "platform/osMsg.h"
 #include "rf/receiver/rxLevel.h"
 #include "rf/receiver/rxSwitch.h"
+#include "rf/transmitter/txKeying.h"
 
 namespace {
 
@@ -95,6 +96,8 @@ void dmrMacRf_SetUp(const DmrChannelParams& params) {
     };
     rf_PostTxObjectConfigure(self.object, tuned, tx);
 }
+
+void dmrMacRf_SetPowerRow(uint32_t row) { rf_PostTxObjectPowerRow(self.object, nullptr, row); }
 
 void dmrMacRf_Prepare() {
     dsp_Cmd35Value0();

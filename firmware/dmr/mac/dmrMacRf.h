@@ -5,6 +5,7 @@
 
 // Tunes both directions and switches the receiver on; ends with dmrMacCh_OnAcquisition.
 void dmrMacRf_SetUp(const DmrChannelParams& params);
+void dmrMacRf_SetPowerRow(uint32_t row);  // of the present channel
 
 // Around the DSP's modem. The two requests answer in IO_HI.
 void dmrMacRf_Prepare();
