@@ -498,7 +498,7 @@ void callMgr_MakeEmergencyCall() {
     uint16_t& flags = self.display.displayFlags;
     flags = (flags & ~TRUNK_CALL_KIND) | TRUNK_CALL_EMERGENCY;
 }
-void callMgr_OnOthersTalk() { self.display.isAnswered = true; }
+void callMgr_OnOthersSpeech() { self.display.isAnswered = true; }
 bool callMgr_HasFoundNobody() {
     return tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT && isGroupSpeech() &&
            !callMgr_IsEmergencyCall() && !self.display.isAnswered &&

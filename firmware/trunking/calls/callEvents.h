@@ -33,7 +33,7 @@ bool callMgr_HasDisplayFlags(uint16_t flags);  // all of them
 bool callMgr_HasCall();                        // in any phase
 bool callMgr_IsEmergencyCall();
 void callMgr_MakeEmergencyCall();  // somebody calls for help in it
-void callMgr_OnOthersTalk();
+void callMgr_OnOthersSpeech();
 bool callMgr_HasFoundNobody();  // he has called his group, and nobody has answered
 bool callMgr_IsBroadcastCall();
 

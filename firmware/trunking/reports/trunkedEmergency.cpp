@@ -837,11 +837,14 @@ void emerg_OnTransmitterOff() {
 }
 
 void emerg_SetKeepListening(uint32_t channelIsFree) {
+    constexpr uint32_t SHORTEST_ANSWER_MS = 400;  // else it was the site's carrier alone
     if (emerg_OthersTalk() == !channelIsFree) return;
-    if (!channelIsFree) callMgr_OnOthersTalk();
     const uint64_t nowMs = osClock_Milliseconds();
     const uint64_t heardFromMs = std::exchange(self.heardFromMs, channelIsFree ? 0 : nowMs);
-    if (channelIsFree && hasBegun()) takePlace(nowMs, nowMs - heardFromMs);
+    if (!channelIsFree) return;
+    const uint64_t heardMs = nowMs - heardFromMs;
+    if (heardMs >= SHORTEST_ANSWER_MS) callMgr_OnOthersSpeech();
+    if (hasBegun()) takePlace(nowMs, heardMs);
 }
 
 bool emerg_OthersTalk() { return self.heardFromMs != 0; }
