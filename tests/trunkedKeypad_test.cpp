@@ -319,6 +319,35 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
 }
 
 // Choosing ends his call, but he didn't want to leave that one.
+TEST(TrunkedKeypad, WhoeverStartsHisEngineAmidACallBetweenTwoStillTalksToHisPartner) {
+    constexpr uint32_t OFF_MS = 20'000;
+    atBothSites([](const Site& site) {
+        const auto driver = [&] {
+            if (fleetUser_NowMs() < OFF_MS) {
+                EXPECT_SHOWN(site.system.home, OFF_MS - 5000);
+                user_Waits(3000);
+                user_Presses(site.system.keysOfBase);
+                EXPECT_SHOWN("Base / End", 8000);
+                while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
+                panel_Do("ignition off 1000");
+                sim_RunFor(10'000);
+            }
+            EXPECT_SHOWN("Last call / Base", 10'000);
+            user_Does("key talk down");
+            EXPECT_SHOWN("Base / Cancel", 2000);
+            user_Does("key talk up");
+        };
+        const auto base = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 20'000);
+            user_Presses("right");
+            EXPECT_SHOWN("/ End");
+        };
+        sim_Fleet({{[=] { eachStart_Run(driver); },
+                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }},
+                   sim_TrunkedRadio(site.system.system, base)});
+    });
+}
+
 TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeIsBack) {
     atBothSites([](const Site& site) {
         const auto talker = [](TrunkedRadio&) { talkFor(12'000); };

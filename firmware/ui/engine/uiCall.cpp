@@ -3,6 +3,7 @@
 
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -199,12 +200,16 @@ const UiCallRecord& uiState_StoredCall() { return self.stored; }
 const UiLastCallRecord& uiState_LastCall() { return self.last; }
 bool uiState_UnitLastCallEmpty() { return self.last.name.length == 0; }
 
+// Whom PTT calls for some seconds behind a call, it still calls when an engine start has ended
+// that.
 void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
-    if (!restored || uiCfg_PartyHoldSeconds() == 0) keep(self.stored, call);
+    if (!restored || uiCfg_PartyHoldSeconds() == 0 || osTask_HasRestarted())
+        keep(self.stored, call);
 }
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
-    if (restored && uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY)
-        return;
+    const bool isForSeconds =
+        uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
+    if (restored && isForSeconds && !osTask_HasRestarted()) return;
     self.last = call;
     end(self.last.name);
     self.last.number[sizeof self.last.number - 1] = '\0';

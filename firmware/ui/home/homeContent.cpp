@@ -5,6 +5,7 @@
 
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/home/home.h"
@@ -226,6 +227,11 @@ bool offersLastCall() {
            uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
 }
 
+// An engine start has ended a call: PTT is still meant for its party.
+bool isBehindCall() {
+    return osTask_HasRestarted() && (hasCaller() || (offersLastCall() && uiCfg_LastCallMode1()));
+}
+
 struct Content {
     HomeContentCode code;
     bool (*holds)();
@@ -238,7 +244,7 @@ constexpr Content rules[] = {
     {HOME_EMERGENCY_NOTICE, call_HasNotice, home_ShowText882},
     {HOME_NOTICE, [] { return uiState_NoticeText() != 0; }, home_ShowNotice},
     {HOME_LAST_CALL, [] { return offersLastCall() && home_LastCallShown(); }, home_ShowLastCall},
-    {HOME_OWN_NAME, home_IdleTimerRunning, home_ShowUnitName},
+    {HOME_OWN_NAME, [] { return home_IdleTimerRunning() && !isBehindCall(); }, home_ShowUnitName},
     {HOME_SERVICE_NOTE, homeAlt_Flag, home_ShowText269},
     {HOME_SEARCHING, uiState_EngineWordIs2, home_ShowText109},
     {HOME_POSITION, hasPosition, home_ShowLocation},
