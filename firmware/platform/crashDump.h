@@ -24,7 +24,7 @@ struct PersistRecord {
     uint8_t talksAround;     // belongs to talk-around
     Be32 stops;              // without a minute of stable running between them
     uint8_t kind;
-    uint8_t unused;
+    uint8_t lowPower;  // belongs to the power limit
     Be16 scanTalksOn;  // belongs to scanning
     Be32 pc;
     Be32 info1;  // a of a stop, the type of a trap

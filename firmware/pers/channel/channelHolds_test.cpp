@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "pers/channel/lowPower.h"
 #include "pers/interface/functionMessages.h"
 #include "settings/channels.h"
 #include "settings/links.h"
@@ -68,14 +69,18 @@ TEST(TalkAround, EndsWithItsChannelUnlessItIsKept) {
     }));
 }
 
-TEST(TalkAround, OutlivesAnEngineStartButNoNight) {
+TEST(TalkAround, AndLowPowerOutliveAnEngineStartButNoNight) {
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000", "ignition off 800"};
     const FleetMemory<unsigned> starts;
     const auto part = [&] {
         const unsigned start = starts.records[0]++;
         sim_RunFor(3000);
-        if (start == 0) startTalkAround();
+        if (start == 0) {
+            startTalkAround();
+            ask(FunctionRequest{.function = FUNCTION_LOW_POWER, .action = FUNCTION_ON});
+        }
         EXPECT_EQ(talksOn(), start < 2 ? 4402u : 4302u) << start;
+        EXPECT_EQ(limitMode_IsOn(), start < 2) << start;
         if (start == std::size(BREAKS)) return;
         panel_Do(BREAKS[start]);
         sim_RunFor(30'000);
