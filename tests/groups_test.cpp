@@ -1,5 +1,6 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
 #include "cp/task/statusInputs.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/serviceMessages.h"
 #include "platform/osClock.h"
@@ -466,6 +467,21 @@ TEST_P(AtASite, LowPowerHoldsForTheNextCallAndWithinOne) {
         radio.listen(1000);
         EXPECT_FALSE(hasLowPower());
     });
+}
+
+TEST_P(AtASite, ABarredTalkKeyCallsNobody) {
+    const Network& network = GetParam();
+    run(
+        [&](TrunkedRadio& radio) {
+            for (const bool isBarred : {true, false}) {
+                pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_BARRED, .pressed = isBarred});
+                panel_Do("talk on");
+                radio.listen(2000);
+                panel_Do("talk off");
+                EXPECT_EQ(simPanel_Text().find(network.home) != std::string::npos, isBarred);
+            }
+        },
+        [](Personality& pages) { pages.set(transmitKey_maybeBarred, TALK_KEY_ACCESSORY, 0, 1); });
 }
 
 TEST_P(AtASite, AnEmergencyTransmitsAndListensInTurnUntilItIsEnded) {

@@ -191,13 +191,6 @@ void txKey_ReleaseToSignalling() {
 
 // --- Messages
 
-// Somebody may listen to a disabled radio, whose user gains nothing by that.
-bool isBarred(uint32_t source) {
-    return radioSvc_IsStunnedOrKilled() ||
-           (self.keyRestriction != 0 &&
-            paramDb_ReadField(transmitKey_maybeBarred, static_cast<uint16_t>(source)));
-}
-
 // The user sees somebody else's call already that an outside bearer has yet to let the radio into.
 bool isJoining() {
     return callMgr_GetStartRecord().callControlCapable &&
@@ -206,7 +199,7 @@ bool isJoining() {
 
 // Also a press that has waited.
 void press(uint32_t n) {
-    if (!isBarred(n) && !callMgr_IsUnseen()) return txKey_Press(n);
+    if (!txKey_IsBarred(n) && !callMgr_IsUnseen()) return txKey_Press(n);
     self.sources[n].pressValue = false;
     // Or the user would think that he is heard.
     pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
@@ -275,6 +268,13 @@ void txKey_SetPressData(uint32_t n, bool pressed, Requester requester, bool keyV
     source.pressValue = pressed;
     source.requester = requester;
     source.keyVariant = keyVariant;
+}
+
+// Somebody may listen to a disabled radio, whose user gains nothing by that.
+bool txKey_IsBarred(uint32_t source) {
+    return radioSvc_IsStunnedOrKilled() ||
+           (self.keyRestriction != 0 &&
+            paramDb_ReadField(transmitKey_maybeBarred, static_cast<uint16_t>(source)));
 }
 
 void txKey_Press(uint32_t n) {

@@ -10,6 +10,7 @@ void txKey_SetTiming(uint8_t pressSteps, uint8_t releaseSteps, bool longPress);
 void txKey_OnMessage(const TransmitKey& message);
 
 void txKey_SetPressData(uint32_t source, bool pressed, Requester requester, bool keyVariant);
+bool txKey_IsBarred(uint32_t source);  // by an input line, or as the radio is disabled
 void txKey_Press(uint32_t source);
 void txKey_Release(uint32_t source);
 void txKey_Request(uint32_t source, Requester requester);  // TALK_KEY_NONE: whichever is down

@@ -4,6 +4,7 @@
 
 #include "pers/interface/trunkNotices.h"
 #include "platform/osTimer.h"
+#include "trunking/calls/trunkedKeys.h"
 #include "ui/engine/uiDial.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
@@ -248,6 +249,7 @@ void home_CallKey(uint32_t source, bool seesScreen) {
         return uiEvt_RefuseToTalk();
     if (source >= KEY_SOURCE_KEYPAD || !(uiState_UnitCallKeyMask() >> source & 1))
         return uiEvt_RefuseToTalk();
+    if (txKey_IsBarred(source)) return;  // PERS tells him that
     if (seesScreen || home_GetContentCode() == HOME_EMERGENCY) return home_CallAction(true);
     callByStyle();
 }
