@@ -1885,7 +1885,7 @@ TEST(Bearers, OneThatComesBackWaitsForAGroupsCallAtASiteOnlyIfSomebodyHasAnswere
                 bearer.choose();
                 bearer.withdraw();
                 ASSERT_TRUE(radio.awaitService());
-                radio.listen(200);  // so that he hears the site's carrier alone before he talks
+                radio.listen(700);  // so that he hears the site's carrier alone before he talks
                 panel_Do("talk on");
                 radio.listen(2000);
                 panel_Do("talk off");
