@@ -167,6 +167,24 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
     }
 }
 
+// The colleague's speech is found again behind each choice, and isn't what its user wants to
+// answer.
+TEST(Controller, CallsTheUnitThatItChoosesAnewAmidAColleaguesSpeech) {
+    for (const char* first : {"d72009", "d8102"}) {
+        const auto calls = [first] {
+            SimController port;
+            sim_RunUntil(4000);
+            port.send(first);
+            port.ask("d72003", 1000);
+            port.ask("f91", 1000);
+        };
+        const auto talks = [] { simDmr_Talk(3000, 7000); };
+        const std::string air =
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+        EXPECT_NE(simDmr_Count(air, "burst 1 in slot 1 0300000007D30007D1"), 0u) << first;
+    }
+}
+
 TEST(Controller, CountsInTheZoneThatItHasJustChosen) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimController port;
