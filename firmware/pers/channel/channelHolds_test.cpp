@@ -11,6 +11,7 @@
 #include "sim/board/buttons.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/dataTerminal.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/portScript.h"
@@ -88,6 +89,21 @@ TEST(TalkAround, AndLowPowerOutliveAnEngineStartButNoNight) {
     };
     const auto onRepeater = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); };
     sim_Fleet({{[&] { eachStart_Run(part); }, onRepeater}});
+}
+
+TEST(LowPower, OutlivesAnEngineStartInATrunkedSystem) {
+    const FleetMemory<bool> hasStarted;
+    const auto part = [&] {
+        sim_RunFor(3000);
+        if (!std::exchange(hasStarted.records[0], true)) {
+            ask(FunctionRequest{.function = FUNCTION_LOW_POWER, .action = FUNCTION_ON});
+            panel_Do("ignition off 800");
+            sim_RunFor(30'000);
+        }
+        EXPECT_TRUE(limitMode_IsOn());
+    };
+    const auto inSystem = [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); };
+    sim_Fleet({{[&] { eachStart_Run(part); }, inSystem}});
 }
 
 TEST(TalkAround, ThatIsKeptOverChangesOfChannelIsSoBehindAnEngineStart) {

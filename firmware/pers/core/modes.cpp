@@ -373,6 +373,7 @@ void enterOperatingKind(bool calibrated) {
         case OPERATES_TRUNKED:
             enterMode(PERS_MODE_TRUNKED);
             pers_LeaveChannels();
+            limitMode_Init(false);
             sysman_AssignSerialPorts();
             osMsg_SendEvent(TASK_ID_PERS, PERS_TRUNK_START);
             sysman_MarkModeEntered();
