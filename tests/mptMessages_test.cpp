@@ -3,9 +3,11 @@
 #include "settings/dialling.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
+#include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/mptRadios.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/soak.h"
 
 namespace {
@@ -351,6 +353,45 @@ void allowDataCalls(Personality& pages) { pages.set(dataOptions_dataCalls, SIM_M
 void makeDataCall(TrunkedRadio& radio, const char* number = "*31*41") {
     radio.dial(number);
     ASSERT_NE(radio.await("c4"), "");
+}
+
+// He drives out of the garage a moment later.
+TEST(MptMessages, WhatWaitsForTheSiteAsTheEngineIsStartedGoesOutBehindItButNotTheNextDay) {
+    const struct {
+        const char *menu, *keys, *isOff, *sent;
+        bool comes;
+    } rows[] = {
+        {"Statuses/On site", "down right 3 9 right", "ignition off 800", "dispatcher: status 1",
+         true},
+        {"Texts/New text", "4 right right down right 3 9 right", "ignition off 800",
+         "dispatcher: text \"G\"", true},
+        {"Statuses/On site", "down right 3 9 right", "ignition off 12000", "dispatcher: status 1",
+         false},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(std::string(row.menu) + ", " + row.isOff);
+        const SimSite site("mpt");
+        const FleetMemory<bool> hasStarted;
+        const auto driver = [&] {
+            if (!std::exchange(hasStarted.records[0], true)) {
+                sim_RunFor(3000);
+                site.type("level -140");
+                sim_RunFor(15'000);
+                user_Chooses(row.menu);
+                simPanel_Press(row.keys);
+                sim_RunFor(2000);
+                panel_Do(row.isOff);
+                sim_RunFor(30'000);
+                ADD_FAILURE() << "it hasn't gone off";
+            }
+            sim_RunFor(5000);
+            site.type("level -70");
+            sim_RunFor(15'000);
+            EXPECT_EQ(site.timesPrinted(row.sent), row.comes ? 1u : 0u) << site.printed();
+        };
+        sim_Fleet({{[&] { eachStart_Run(driver); },
+                    [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }}});
+    }
 }
 
 TEST(MptData, TerminalsExchangeAcknowledgedBlocks) {

@@ -179,6 +179,7 @@ void powerDown_OnIgnition() {
 }
 
 bool powerDown_IsUnderway() { return self.underway; }
+bool powerDown_IsByIgnition() { return self.underway && self.kind == POWER_DOWN_BY_IGNITION; }
 
 bool powerDown_RegisterClient(PowerDownClient client) {
     if (self.underway) return false;

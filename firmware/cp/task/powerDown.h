@@ -14,8 +14,9 @@ enum PowerDownKind : uint32_t {
 };
 
 void powerDown_Start(PowerDownKind kind);
-void powerDown_OnIgnition();  // it is on again: the user wants his radio back at once
-bool powerDown_IsUnderway();  // any task
+void powerDown_OnIgnition();    // it is on again: the user wants his radio back at once
+bool powerDown_IsUnderway();    // any task
+bool powerDown_IsByIgnition();  // which may be back in a moment, as when an engine starts
 
 // A client gets the function to call when it has finished, in any task.
 using PowerDownClient = void (*)(void (*done)());

@@ -134,5 +134,6 @@ TEST(ClientRegion, ConsoleShowsAndInvalidatesRegions) {
     };
     for (const auto& row : cases) EXPECT_EQ(answer(row.line), row.answer);
     const std::string help = answer("");
-    EXPECT_TRUE(help.ends_with("\reventJournal\rgroupCall\rmptGroupCall\r")) << help;
+    EXPECT_TRUE(help.ends_with("\reventJournal\rgroupCall\rmptGroupCall\rwaitingMessage\r"))
+        << help;
 }

@@ -282,6 +282,10 @@ TrunkOutcome callMgr_SendShortData(std::span<const uint8_t> data, TrunkAddress a
     const size_t copied = baseLib_StrlcpyUtf8(record.text, text, sizeof record.text);
     if (copied != strlen(text)) sysErr_Record(ERROR_TEXT_CUT, copied, strlen(text));
     if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
+    return callMgr_RequestText(record);
+}
+
+TrunkOutcome callMgr_RequestText(const TrunkCallRecord& record) {
     const TrunkPriority priority =
         callMgr_IsApiRequest(record) ? TRUNK_PRIORITY_API_MESSAGE : TRUNK_PRIORITY_TEXT;
     return queue<MODULE_SHORT_DATA>(record, {priority, callMgr_SendShortDataRecord});

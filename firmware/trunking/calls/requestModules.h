@@ -21,6 +21,7 @@ void callMgr_ClaimUrgent();            // the end of this emergency call doesn't
 TrunkOutcome callMgr_SendShortData(std::span<const uint8_t> data, TrunkAddress address,
                                    uint16_t callFlags, TrunkChoice choice, const char* text,
                                    Requester requester);
+TrunkOutcome callMgr_RequestText(const TrunkCallRecord& record);
 [[nodiscard]] bool callMgr_FillDataBlock(TrunkDataBlock* block, std::span<const uint8_t> utf8);
 uint16_t callMgr_MaxDataChars();
 struct TrunkDataLimits {

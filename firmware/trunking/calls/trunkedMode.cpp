@@ -28,6 +28,7 @@
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"
 #include "trunking/calls/dialServices.h"
+#include "trunking/calls/keptMessage.h"
 #include "trunking/calls/lastCall.h"
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/serviceReport.h"
@@ -118,6 +119,7 @@ void callMgr_OnShutdown(void (*done)()) {
     selList_SaveNow();
     if (!callMgr_IsRunning()) return;
     callMgr_NoteWhoRings();
+    callMgr_KeepWaitingMessage();
     // Whoever calls for help has told his place, and may go on in a moment.
     if (emerg_IsActive()) return callMgr_RequestStop();
     callMgr_LeaveCalls();
@@ -373,6 +375,7 @@ void callMgr_StartCallControl(bool restart) {
     } else {
         post<selList_StartService>();
         callMgr_SendStartReport(self.isNewSystem);
+        post<callMgr_SendKeptMessage>(self.isNewSystem);
     }
     callMgr_SendServiceReport(restart);
     lastCall_Show();
