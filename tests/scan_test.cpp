@@ -1323,6 +1323,48 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
     }
 }
 
+// Its user learns nothing of it, and still answers whom he has heard.
+TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
+    const auto change = [](uint16_t channel) {
+        return [channel](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, channel);
+            pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+            pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+            scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, WITH_CTCSS});
+        };
+    };
+    constexpr struct {
+        const char* asks;
+        const char* answer;
+    } cases[] = {{"w070300002001", "w0700002001"}, {"d922001", "p1C1"}};
+    for (const auto& [asks, answer] : cases) {
+        SCOPED_TRACE(asks);
+        const auto scanner = [] {
+            startWith(LIST_WATCH);
+            sim_RunUntil(4500);
+            EXPECT_EQ(scene_Heard(), "CTCSS");
+            sim_RunUntil(14'000);
+            EXPECT_FALSE(persScan_IsStopped());
+            EXPECT_EQ(talk(), "CTCSS");
+        };
+        const auto desk = [asks, answer] {
+            SimController port;
+            port.ask("f061");
+            port.ask("w07011");
+            sim_RunUntil(10'000);
+            EXPECT_NE(port.ask(asks, 3000).find(answer), std::string::npos);
+            sim_RunUntil(14'000);
+        };
+        const auto talker = [] {
+            sim_StartRadio();
+            simDmr_Talk(4000, 5000);
+        };
+        sim_Fleet({{scanner, change(SIMPLEX)},
+                   simDmr_Radio(SIM_DMR_DIRECT, desk, change(SIM_DMR_DIRECT)),
+                   {talker, change(WITH_CTCSS)}});
+    }
+}
+
 TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
     const auto on = [](SceneChannel channel) {
         return [channel](Personality& pages) {

@@ -66,6 +66,8 @@ constinit struct {
         bool wasFound;          // so; else it has come there from talking
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
+        bool wasHeard;          // somebody, since it stands there
+        bool isForRequest;      // nobody: the radio alone has answered something
         uint64_t sinceMs;
         uint64_t untilMs;   // until then an answer to speech is awaited; 0: to none
         uint64_t heardMs;   // when the present sound, or the last one, began
@@ -233,8 +235,16 @@ void leaveLanding() {
     tellPers(CP_SCAN_GOES_ON);
 }
 
+// PTT answers whoever was heard before the scan came here.
+void answerAsBefore() {
+    if (self.lastActive == self.activeBefore) return;
+    self.lastActive = self.activeBefore;
+    osMsg_Send(TASK_ID_PERS, ScanHeardBefore{.channel = self.lastActive.channel});
+}
+
 void clearLanding() {
     if (!convScan_HasLanding()) return;
+    if (self.stand.isForRequest) answerAsBefore();
     self.stand = {};
     if (self.talk == TALK_OVER) self.talk = TALK_NONE;
     convScan_ResumeTimerStop();
@@ -247,6 +257,7 @@ void landOn(const ScanEntryRef& entry, const ScanEntryRef& before = {}) {
     self.stand.sinceMs = self.stand.heardMs = osClock_Milliseconds();
     self.stand.untilMs = 0;
     self.stand.wasFound = self.stand.isOnLanding = true;
+    self.stand.wasHeard = !rxUnmute_IsMuted();
 }
 
 const ScanEntryRef& present() {
@@ -306,10 +317,7 @@ void convScan_DeferOrPost(ConvScanEvent event);
 // Many may report behind a conversation. An answer is awaited there as if nobody had.
 void waitAsBefore() {
     const uint64_t nowMs = osClock_Milliseconds();
-    if (self.stand.untilMs == 0 && self.lastActive != self.activeBefore) {
-        self.lastActive = self.activeBefore;
-        osMsg_Send(TASK_ID_PERS, ScanHeardBefore{.channel = self.lastActive.channel});
-    }
+    if (self.stand.untilMs == 0) answerAsBefore();
     if (nowMs >= self.stand.untilMs) return convScan_DeferOrPost(SCAN_EV_GO_ON);
     convScan_ResumeTimerRun(static_cast<uint32_t>(self.stand.untilMs - nowMs));
 }
@@ -319,7 +327,8 @@ void convScan_ResumeTimerEvaluate() {
     if (ctxKind_IsBusy()) return convAdapt_AskAgainAfterTransmission();
     const bool stays = self.talk == TALK_NOW || self.look.isWalking || self.inCall;
     if (stays || !isQuiet()) return;
-    if (hasHeardReport() && !self.held) return waitAsBefore();
+    const bool isUnanswered = self.stand.isForRequest || hasHeardReport();
+    if (isUnanswered && !self.held) return waitAsBefore();
     const bool isOnLanding = self.machine.state == SCAN_ON_CHANNEL
                                  ? self.current == self.stand.landing
                                  : self.next == self.stand.talkBack;
@@ -507,7 +516,8 @@ void standOnChannel() {
     const bool votes = votesHere();
     const ScanEntryRef before = talkBackChannel();
     // Behind a vote it is where that stood last.
-    if (!votes && self.use != USED_AFTER_VOTE)
+    const bool isBack = self.stand.isOnLanding && self.current == self.stand.landing;
+    if (!votes && self.use != USED_AFTER_VOTE && !(isBack && !self.stand.wasHeard))
         self.activeBefore = std::exchange(self.lastActive, self.current);
     updateLanding(before, !votes);
     if (self.use == USED_AFTER_VOTE) {
@@ -873,6 +883,8 @@ void convScan_OnAudio(bool heard) {
     if (!heard) return convScan_ResumeTimerEvaluate();
     if (!isScanning()) return;
     self.stand.heardMs = osClock_Milliseconds();
+    self.stand.wasHeard = true;
+    self.stand.isForRequest = false;
     convScan_ResumeTimerStop();
     if (self.machine.state == SCAN_ON_CHANNEL && votesHere()) handOver();
 }
@@ -897,6 +909,17 @@ void convScan_ExtendDwell() {
 
 void convScan_OnMessage() {
     if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
+}
+
+// The repeater still sends for a moment.
+void convScan_OnOwnAnswer() {
+    constexpr uint64_t LONGEST_REQUEST_MS = 3000, TAIL_MS = 600;
+    const uint64_t nowMs = osClock_Milliseconds();
+    const bool isRecent = nowMs - self.stand.sinceMs < LONGEST_REQUEST_MS;
+    if (!self.stand.landing.exists() || self.stand.wasHeard || !isRecent) return;
+    self.stand.isForRequest = true;
+    self.stand.untilMs = nowMs + TAIL_MS;
+    convScan_ResumeTimerEvaluate();
 }
 
 void convScan_OnReport() {

@@ -117,6 +117,8 @@ void dmrConv_SendNack(uint32_t target, DmrOpcode opcode) {
     dmrConv_Answer(dmrConv_Build(DMR_NACK_RSP, turnedRound(nack)), target);
 }
 
+void onCheckAnswered(const DmrJobEnd&) { convScan_OnOwnAnswer(); }
+
 void obey(const Service& service, const DmrExtFunction& request) {
     const bool obeys =
         dmrConv_GetConfig().*service.allowed &&
@@ -126,7 +128,9 @@ void obey(const Service& service, const DmrExtFunction& request) {
     if (!obeys) return dmrConv_SendNack(request.source, DMR_OPCODE_EXT_FUNCTION);
     const DmrExtFunction answer{dmrConv_AddressedTo(request.source),
                                 static_cast<uint16_t>(request.function | FUNCTION_ANSWER)};
-    dmrConv_Answer(dmrConv_Build(DMR_EXT_FNCT, answer), request.source);
+    const bool isCheck = service.type == DMR_SERVICE_RADIO_CHECK;
+    dmrConv_Answer(dmrConv_Build(DMR_EXT_FNCT, answer), request.source,
+                   isCheck ? onCheckAnswered : nullptr);
 }
 
 void beginMonitor(const DmrJobEnd& acknowledgement) {

@@ -201,6 +201,12 @@ void locBearer_OnFailed(uint8_t, uintptr_t bytes, uint32_t reasons) {
 void locBearer_OnCompleted(uint8_t, uintptr_t bytes) { finish(bytes, LOCREP_DELIVERED); }
 constexpr ChannelUserOps bearerOps{
     .refused = locBearer_OnFailed, .ended = locBearer_OnCompleted, .aborted = locBearer_OnFailed};
+void locBearer_OnAnswered(uint8_t user, uintptr_t bytes) {
+    osMsg_Call<convScan_OnOwnAnswer>(TASK_ID_CP);
+    locBearer_OnCompleted(user, bytes);
+}
+constexpr ChannelUserOps answerOps{
+    .refused = locBearer_OnFailed, .ended = locBearer_OnAnswered, .aborted = locBearer_OnFailed};
 
 void locBearer_OnChannelReady(ChannelSelection selection) {
     if (selection == SELECTION_PENDING || !self.location.pending) return;
@@ -210,12 +216,15 @@ void locBearer_OnChannelReady(ChannelSelection selection) {
         if (selection == SELECTION_SAME) pers_CancelPendingSelection(nullptr);  // the scan goes on
         return finish(bytes, LOCREP_FAILED);
     }
-    cpReq_SendBlock40(bytes, bearerOps, false, block, TX_KIND_OWN_DATA, false);
+    const ChannelUserOps& ops = block.withoutPreamble ? answerOps : bearerOps;
+    cpReq_SendBlock40(bytes, ops, false, block, TX_KIND_OWN_DATA, false);
 }
 
 // Amid a scan that stands nowhere a report goes to the user's own channel, like those of analog
-// ones: the one that was heard last may not have any.
+// ones: the one that was heard last may not have any. An answer goes where it was asked for,
+// though the scan has just come there.
 ChannelEntry channelFor(const LocationPdu& pdu) {
+    if (pdu.isAnswer) return persScan_CurrentChannel();
     const bool isOwn = pdu.isSentOnce && persScan_RoutesChannels() && !persScan_IsStopped();
     return isOwn ? pers_GetLastUserTarget() : ENTRY_NONE;
 }
