@@ -1334,23 +1334,31 @@ TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
         };
     };
     constexpr struct {
+        const char* writes;  // a moment before
         const char* asks;
         const char* answer;
-    } cases[] = {{"w070300002001", "w0700002001"}, {"d922001", "p1C1"}};
-    for (const auto& [asks, answer] : cases) {
-        SCOPED_TRACE(asks);
-        const auto scanner = [] {
+        uint32_t talksOnHz;
+    } cases[] = {{"", "w070300002001", "w0700002001", 449'400'000},
+                 {"", "d922001", "p1C1", 449'400'000},
+                 {"s0500002001Hello", "d922001", "p1C1", 446'500'000}};
+    for (const auto& [writes, asks, answer, talksOnHz] : cases) {
+        SCOPED_TRACE(std::string(writes) + " " + asks);
+        const auto scanner = [talksOnHz] {
             startWith(LIST_WATCH);
             sim_RunUntil(4500);
             EXPECT_EQ(scene_Heard(), "CTCSS");
             sim_RunUntil(14'000);
             EXPECT_FALSE(persScan_IsStopped());
-            EXPECT_EQ(talk(), "CTCSS");
+            buttons_Talk(true);
+            sim_RunUntil(15'000);
+            EXPECT_NEAR(rfBlock_OnAir().transmitHz, talksOnHz, 10);
         };
-        const auto desk = [asks, answer] {
+        const auto desk = [writes, asks, answer] {
             SimController port;
             port.ask("f061");
             port.ask("w07011");
+            sim_RunUntil(9000);
+            if (*writes != '\0') port.send(writes);
             sim_RunUntil(10'000);
             EXPECT_NE(port.ask(asks, 3000).find(answer), std::string::npos);
             sim_RunUntil(14'000);

@@ -66,7 +66,7 @@ constinit struct {
         bool wasFound;          // so; else it has come there from talking
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
-        bool wasHeard;          // somebody, since it stands there
+        bool wasHeard;          // somebody, or a message has come, since it stands there
         bool isForRequest;      // nobody: the radio alone has answered something
         uint64_t sinceMs;
         uint64_t untilMs;   // until then an answer to speech is awaited; 0: to none
@@ -883,8 +883,7 @@ void convScan_OnAudio(bool heard) {
     if (!heard) return convScan_ResumeTimerEvaluate();
     if (!isScanning()) return;
     self.stand.heardMs = osClock_Milliseconds();
-    self.stand.wasHeard = true;
-    self.stand.isForRequest = false;
+    convScan_OnNews();
     convScan_ResumeTimerStop();
     if (self.machine.state == SCAN_ON_CHANNEL && votesHere()) handOver();
 }
@@ -909,6 +908,11 @@ void convScan_ExtendDwell() {
 
 void convScan_OnMessage() {
     if (self.machine.state == SCAN_DWELLING) convScan_PostEvent(SCAN_EV_QUALIFIED);
+}
+
+void convScan_OnNews() {
+    self.stand.wasHeard = true;
+    self.stand.isForRequest = false;
 }
 
 // The repeater still sends for a moment.

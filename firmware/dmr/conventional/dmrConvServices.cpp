@@ -220,6 +220,7 @@ void dmrConv_SendAck(uint32_t target, uint8_t opcode) {
 bool dmrConv_TellEvent(DmrEvent event) {
     event.channel = dmrConv_GetConfig().channel;
     convScan_OnMessage();
+    convScan_OnNews();
     const auto tell = dmrConv_Client().event;
     if (tell) tell(event);
     return tell;

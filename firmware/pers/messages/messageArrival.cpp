@@ -1,5 +1,6 @@
 #include "pers/messages/messageArrival.h"
 
+#include "cp/scan/convScan.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/lists/listTxt.h"
 #include "pers/messages/dmrInbox.h"
@@ -65,6 +66,7 @@ MessageParty persSdm_PartyOf(uint32_t number) {
 }
 
 bool persSdm_OnArrival(const MessageArrival& message) {
+    osMsg_Call<convScan_OnNews>(TASK_ID_CP);
     persSdm_NoticeReceived(message);
     if (!message.isText) return true;
     const InboxResult stored = persSdm_StoreInInbox(message);
