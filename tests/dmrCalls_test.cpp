@@ -1394,6 +1394,22 @@ TEST(DmrCalls, WhoeverAnswersACallForHelpLeavesItOnTheDisplaysOfOthers) {
                simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
 }
 
+TEST(DmrCalls, WhoeverHasTalkedRightBeforeACallForHelpSeesThatItIsOver) {
+    const auto talks = [] {
+        simDmr_Talk(2000, 4000);
+        sim_RunUntil(13'000);
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Base / Clear  Call");
+    };
+    const auto callsForHelp = [] {
+        sim_RunUntil(4500);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunUntil(8000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        sim_RunUntil(13'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, callsForHelp)});
+}
+
 // It is still shown then, unless he has cleared it. Whoever has answered it has some seconds more.
 TEST(DmrCalls, WhoeverAnswersACallForHelpOfAnotherGroupIsHeardAlsoBetweenItsTurns) {
     constexpr struct {

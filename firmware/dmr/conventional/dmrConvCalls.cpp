@@ -178,10 +178,13 @@ bool hasSameDestination(const Heard& heard) {
     return heard.group == self.call.group && heard.destination == self.call.destination;
 }
 
-// A member of the group whose alarm nobody has heard, since others talked.
+// A member of the group whose alarm nobody has heard, since others talked, or has answered yet. The
+// display would show that one for a minute, though he is well again.
 bool beginsEmergency(const Heard& heard) {
+    const bool goesOn = self.state == OURS && heard.source == self.talker;
+    const bool isKnown = heard.source == self.inNeed && (goesOn || !dmrConv_IsAlarmShown());
     return heard.priority == DMR_PRIORITY_EMERGENCY && !heard.ended &&
-           heard.source != ownAddress() && heard.source != self.inNeed;
+           heard.source != ownAddress() && !isKnown;
 }
 
 // False: it is another conversation.
