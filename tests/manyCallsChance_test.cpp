@@ -450,6 +450,30 @@ TEST(ManyCallsChance, WhoeverHasCalledForHelpIsBackInHisGroupsCall) {
     }
 }
 
+// Another group's call for help, and then his own one, have taken him out of it.
+TEST(ManyCallsChance, WhoeverHasBegunAGroupsCallIsBackInItBehindTwoCallsForHelp) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    pages.set(numbering_groupLists, SIM_DMR, 0, NUMBERING_GROUP_LISTS_TAKEN);
+    pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        Scene scene{std::mt19937(1), true, false, 0};
+        scene.start();
+        scene.app.dial("dmr-group:102");
+        sim_RunFor(3000);
+        scene.begin("dmr-group:302", true);
+        const uint32_t others = scene.lastId;
+        sim_RunFor(3000);
+        EXPECT_TRUE(scene.find(others)->isMember);
+        scene.callForHelp();
+        sim_RunFor(5000);
+        EXPECT_TRUE(scene.find(others)->isMember);
+        scene.end(others);
+        sim_RunFor(5000);
+        EXPECT_TRUE(scene.calls[0].isMember) << simPanel_Text();
+    }));
+}
+
 // His call for help has begun the one in which his colleagues go on talking.
 TEST(ManyCallsChance, WhoeverHasCalledHisGroupForHelpHearsWhatItSaysAfterwards) {
     Personality pages = pages_Default();

@@ -261,7 +261,7 @@ void extSession_OnGroupChosen(TrunkAddress group) {
         const bool isOfGroup =
             extAddr_IsGroupLike(party.scheme) && extAddr_Number(party).value == group.value;
         if (!isOfGroup || entry.state != ENTRY_TAKEN_UP) continue;
-        comeBackTo(entry.bearer, entry.record.sessionId);
+        if (entry.record.originatedHere) comeBackTo(entry.bearer, entry.record.sessionId);
         entry.record.originatedHere = false;
         entry.state = ENTRY_NEW;
     }
