@@ -18,6 +18,7 @@
 #include "sim/bluetooth/btPeers.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/fleetHealth.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
@@ -340,6 +341,7 @@ TEST(Bluetooth, WhateverGoesWrongAFreshConnectionWorks) {
             [=] {
                 std::minstd_rand chance(seed);
                 choose("Laptop");
+                fleetHealth_NoteHeap();
                 btChip_Misbehave(seed);
                 for (int step = 0; step < 40; step++) {
                     const std::string name = btPeers_All()[chance() % 3].name;
@@ -365,6 +367,7 @@ TEST(Bluetooth, WhateverGoesWrongAFreshConnectionWorks) {
                 menu(BT_MENU_FORGET_ALL, 0, "", 4000);
                 choose("Laptop");
                 EXPECT_TRUE(modemAnswers());
+                EXPECT_EQ(fleetHealth_Heap(), "");
             }))
             << "seed " << seed;
     });

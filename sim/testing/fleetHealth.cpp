@@ -80,23 +80,6 @@ Holders holders() {
     return self.counted;
 }
 
-std::string heap() {
-    std::string complaint;
-    for (const auto& [returns, blocks] : holders()) {
-        const int more = blocks - self.atStart[returns];
-        if (more <= FEW_BLOCKS) continue;
-        const std::string places = placesOf(returns);
-        const auto allows = [&](const auto& keeper) {
-            return places.find(keeper.file) != std::string::npos && more <= keeper.mostBlocks;
-        };
-        if (std::ranges::any_of(keepers, allows)) continue;
-        complaint += "\n    " + std::to_string(more) + " more blocks are held by" + places;
-    }
-    if (lwip_stats.mem.used > self.packetsAtStart + MOST_OF_PACKETS)
-        complaint += "\n    packets take " + std::to_string(lwip_stats.mem.used) + " bytes";
-    return complaint;
-}
-
 std::string errors() {
     std::string complaint;
     std::set<std::string> known;
@@ -127,13 +110,30 @@ void fleetHealth_NoteHeap() {
     self.packetsAtStart = lwip_stats.mem.used;
 }
 
+std::string fleetHealth_Heap() {
+    std::string complaint;
+    for (const auto& [returns, blocks] : holders()) {
+        const int more = blocks - self.atStart[returns];
+        if (more <= FEW_BLOCKS) continue;
+        const std::string places = placesOf(returns);
+        const auto allows = [&](const auto& keeper) {
+            return places.find(keeper.file) != std::string::npos && more <= keeper.mostBlocks;
+        };
+        if (std::ranges::any_of(keepers, allows)) continue;
+        complaint += "\n    " + std::to_string(more) + " more blocks are held by" + places;
+    }
+    if (lwip_stats.mem.used > self.packetsAtStart + MOST_OF_PACKETS)
+        complaint += "\n    packets take " + std::to_string(lwip_stats.mem.used) + " bytes";
+    return complaint;
+}
+
 std::string fleetHealth_Examine() {
     std::string complaint;
     if (!isInService()) complaint += "\n    it is not in service";
     if (fleetHealth_Transmits()) complaint += "\n    it transmits";
     if (const ServiceKind service = pers_CurrentServiceKind(); service != SERVICE_NONE)
         complaint += "\n    it still has service " + std::to_string(service);
-    complaint += heap() + errors();
+    complaint += fleetHealth_Heap() + errors();
     return complaint.empty() ? "" : "it shows " + simPanel_Text() + complaint;
 }
 
