@@ -526,6 +526,33 @@ TEST(DmrSiteCalls, WhoseGroupIsCalledWhileAnotherCallRingsHearsItAfterwards) {
     simDmr_Calls(site, {caller, called, talker});
 }
 
+// What he says was meant for the colleague who has declined, not for all.
+TEST(DmrSiteCalls, WhoeverHoldsHisKeyAsACallRingsInVainSaysNothingToHisGroupUntilHePressesAnew) {
+    const SimSite site("dmr");
+    const auto caller = [](TrunkedRadio& radio) {
+        radio.dial("2002");
+        simDmr_At(3.5);
+        panel_Do("talk on");
+        EXPECT_EQ(simDmr_WhereAt(5.5), "5/2 in a call");
+        panel_Do("talk off");
+        simDmr_At(6);
+        panel_Do("talk on");
+        EXPECT_EQ(simDmr_WhereAt(7), "5/2 in a call, talks");
+        panel_Do("talk off");
+        simDmr_At(10);
+    };
+    const auto called = [](TrunkedRadio& radio) {
+        hangUp(radio, 4);
+        simDmr_At(10);
+    };
+    const auto talker = [](TrunkedRadio& radio) {
+        simDmr_Speak(1, 3);
+        hangUp(radio, 9);
+        simDmr_At(10);
+    };
+    simDmr_Calls(site, {caller, called, talker});
+}
+
 // It would miss a call that is granted right behind that.
 TEST(DmrSiteCalls, ARadioWhoseOwnCallIsCancelledAsTheSiteGrantsItStaysOnTheControlChannel) {
     const SimSite site("dmr");

@@ -445,8 +445,20 @@ void tellWhoAskedForIt(bool wasConnected, TrunkEvent event) {
     emerg_OnRadioFree();
 }
 
+// Whoever still holds his key had words for that party, and none for a group that he comes to next.
+// He may have pressed it since he has hung up himself.
+bool wasForOneInVain(TrunkEvent event) {
+    const TrunkCallRecord& request = callMgr_GetCurrentRequest();
+    constexpr uint16_t FOR_OTHERS = TRUNK_FLAG_GROUP | TRUNK_FLAG_ALL | TRUNK_FLAG_EMERGENCY;
+    const bool isForOne = request.kind == TRUNK_REQUEST_CALL && !(request.callFlags & FOR_OTHERS) &&
+                          !(request.optionFlags & TRUNK_OPTION_CALL);
+    const bool isInVain = !endingOf(event).isSuccess && event != TRUNK_EVENT_CANCELLED;
+    return tcfg_GetCallPhase() == CALL_PHASE_OUTGOING && isForOne && isInVain;
+}
+
 void onEnd(TrunkEvent event) {
     const bool wasConnected = tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT;
+    const bool needsNewPress = wasForOneInVain(event);
     txKey_SetKeyedCallNote(false);
     tellEnd(event);
     callMgr_ClearDisplayState();
@@ -454,6 +466,7 @@ void onEnd(TrunkEvent event) {
     callMgr_SetBusy(false);
     if (event == TRUNK_EVENT_DIVERTED) return;
 
+    if (needsNewPress) txKey_ForgetPresses();
     callInd_On21();
     if (sigRec_IsActiveInService()) {
         callInd_On22();
