@@ -285,6 +285,24 @@ TEST(Controller, TalksBehindTheTonesOfItsCallOnTheChannelThatItHasJustChosen) {
                }}});
 }
 
+// Else its PTT would answer the one who rings.
+TEST(Controller, TalksToWhomItCallsThoughAnotherCallRings) {
+    const auto radio = [](uint32_t ms, std::vector<const char*> lines, const char* isTold) {
+        return FleetRadio{[=] {
+            sim_StartRadio();
+            SimController port;
+            sim_RunUntil(2000);
+            port.send("g010005");
+            sim_RunUntil(ms);
+            for (const char* line : lines) port.send(line);
+            sim_RunUntil(10'000);
+            EXPECT_NE(port.heard().find(isTold), std::string::npos) << isTold;
+        }};
+    };
+    sim_Fleet({radio(6000, {"d012347-12345", "f91"}, "r00000FF12346"),
+               radio(3000, {"d012345-12346"}, ""), radio(3000, {}, "r00000FF12345")});
+}
+
 // What ends its speech leaves it free to talk again, and its late f90 ends nobody else's.
 TEST(Controller, TalksNoLongerThanAnyOther) {
     Personality pages = pages_Default();

@@ -545,6 +545,13 @@ bool isInWayOfSpeech() {
             cpSvcLink_ReadFlagOfIndex(current()->channel));
 }
 
+// Nobody talks in an alarm or an alert, so neither is over before the user has seen it.
+bool isReceivedSpeech(const Service& service) {
+    return pers_IsReceivedCall(service.serviceKind) &&
+           service.serviceKind != SERVICE_RECEIVED_ALARM &&
+           service.serviceKind != SERVICE_RECEIVED_LAST;
+}
+
 // PTT right behind a call is for whom that calls, not for the whole channel. In an emergency calls
 // wait for its end, and its user talks at once. False: there is no such call.
 bool hurryNextCall() {
@@ -557,7 +564,9 @@ bool hurryNextCall() {
         svc_Arbitrate();  // speech may have brought the former call back meanwhile
         return true;
     }
-    return next() && isCall(*next()) && (!service || pers_IsChannelChoice(service->serviceKind));
+    if (!next() || !isCall(*next())) return false;
+    // A call that rings makes way.
+    return !service || pers_IsChannelChoice(service->serviceKind) || isReceivedSpeech(*service);
 }
 
 // What the user has sent arrives, and whoever is there answers, before the channel changes, unless
@@ -624,12 +633,6 @@ bool isEndedWithCalls(const Service& service) {
     const bool awaitsOthers =
         pers_IsMessage(service.serviceKind) && pers_IsReceivedCall(pers_CurrentServiceKind());
     return isDisplaceable(service) && !awaitsOthers;
-}
-// Nobody talks in an alarm or an alert, so neither is over before the user has seen it.
-bool isReceivedSpeech(const Service& service) {
-    return pers_IsReceivedCall(service.serviceKind) &&
-           service.serviceKind != SERVICE_RECEIVED_ALARM &&
-           service.serviceKind != SERVICE_RECEIVED_LAST;
 }
 
 template <class Condition>
