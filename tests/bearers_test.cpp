@@ -13,6 +13,8 @@
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/radioUser.h"
@@ -1904,6 +1906,34 @@ TEST(Bearers, OneThatComesBackWaitsForAGroupsCallAtASiteOnlyIfSomebodyHasAnswere
             };
             sim_TrunkedFleet(system, {user, colleague});
         }
+    }
+}
+
+// The bearer's program is back some seconds later. Until then he calls at the site.
+TEST(Bearers, WhoeverNeedsHelpIsBackWithThoseWhoHaveHeardItBehindAnEngineStart) {
+    constexpr uint32_t RESTARTS_MS = 9000, JOINS_MS = 3000;
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        SCOPED_TRACE(system);
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto user = [=] {
+            const bool isFirstStart = fleetUser_NowMs() < RESTARTS_MS;
+            SimApplication app;
+            SimBearer bearer;
+            sim_RunFor(JOINS_MS);
+            bearer.join();
+            if (isFirstStart) {
+                EXPECT_EQ(bearer.choose(), "2.04");
+                app.put("emergency/v0/intent");
+                EXPECT_TRUE(bearer.await("talk"));
+                sim_RunUntil(RESTARTS_MS);
+                panel_Do("ignition off 1000");
+                sim_RunFor(10'000);
+            }
+            EXPECT_TRUE(bearer.await("taken", 8000));
+            EXPECT_TRUE(bearer.await("talk"));
+        };
+        sim_Fleet({{[=] { eachStart_Run(user); },
+                    [=](Personality& pages) { sim_PutIntoSystem(pages, system); }}});
     }
 }
 

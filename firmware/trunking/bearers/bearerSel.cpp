@@ -8,6 +8,7 @@
 #include "pers/interface/positionMessages.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "trunking/bearers/beacon.h"
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callRecord.h"
@@ -20,6 +21,7 @@ namespace {
 constexpr int ERROR_TOO_MANY_PREFERENCES = 97, ERROR_PREFERENCE_RESULT = 209;
 constexpr uint32_t COLLECT_MS = 1000, STEP_MS = 4000, RETRY_MS = 2000;
 constexpr uint32_t REGISTERS_MS = 10'000;  // until a site that is in reach takes calls
+constexpr uint32_t STARTS_MS = 60'000;     // until a bearer's program is back behind a restart
 constexpr uint8_t MOST_RESUME_TRIES = 30;
 
 enum SwitchState : uint32_t {
@@ -78,6 +80,7 @@ constinit struct {
 
     ExtBearerSelection remembered;  // the user's choice, while that bearer is away
     bool waitsForHelp;              // and for that bearer's service
+    bool isAnew;                    // it hasn't been taken since the radio was switched on
     uint8_t resumeTries;
     TimeoutHolder resumeTimer = {.callback = onResumeTimer};
 
@@ -120,6 +123,7 @@ void makeActive(BearerChoice choice) {
     pers_SetActiveBearer(choice.bearer);
     osMsg_Send(TASK_ID_CP, TalkSourceInUse{.source = NO_TALK_KEY, .bearer = choice.bearer});
     if (bearer_IsOutside(choice.bearer)) {
+        self.isAnew = false;
         osMsg_Call<beacon_Start>(TASK_ID_CP);
     } else {
         osMsg_Call<beacon_Stop>(TASK_ID_CP);
@@ -404,16 +408,23 @@ void onResumeResult(SwitchResult result, BearerChoice choice, Requester requeste
     sendNotice(result, choice, requester);
 }
 
+bool isInNeedHere() { return emerg_IsActive() && !sigRec_HasNoService(); }
+
+// An emergency that is heard stays where it is. Behind a restart those who know of it are with the
+// bearer, as long as nobody else has answered.
+bool isHelped() {
+    const bool mayBeAlone = self.isAnew && osClock_Milliseconds() < STARTS_MS;
+    return isInNeedHere() && !(mayBeAlone && !callMgr_DisplayState().isAnswered);
+}
+
 // Whoever has found somebody on another network meanwhile isn't cut off.
 void resume(uint32_t bearer) {
-    const bool isElsewhere = callMgr_HasCall() && !callMgr_HasFoundNobody();
+    const bool isAlone = callMgr_HasFoundNobody() || (isInNeedHere() && !isHelped());
+    const bool isElsewhere = callMgr_HasCall() && !isAlone;
     if (isElsewhere && !bearerSel_IsActive(bearer) && !sigRec_HasNoService())
         return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     bearerSel_Request({bearer, BEARER_BY_RESUMING}, {pers_OwnRequester(), onResumeResult});
 }
-
-// An emergency that is heard stays where it is.
-bool isHelped() { return emerg_IsActive() && !sigRec_HasNoService(); }
 
 void onResumeTimer(TimeoutHolder*) {
     if (!isRemembering()) return;
@@ -452,6 +463,7 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
     self.gate = gate;
     self.autoAllowed = autoAllowed;
     self.remembered = remembered;
+    self.isAnew = isRemembering();
     if (isRemembering()) self.active.chooser = BEARER_BY_USER;
     if (autoAllowed) announceAutomatic();
     if (extBearer_FindByName(remembered.name) != BEARER_NONE)  // it was here first
@@ -529,7 +541,7 @@ void bearerSel_ApplyPreferences() { applyPreferences(); }
 void bearerSel_OnBearerReady(uint32_t bearer, const char* name) {
     if (!isRemembering() || strcmp(self.remembered.name, name) != 0) return;
     self.resumeTries = 0;
-    self.waitsForHelp |= isHelped();
+    self.waitsForHelp |= isInNeedHere();
     if (self.waitsForHelp) return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     resume(bearer);
 }
