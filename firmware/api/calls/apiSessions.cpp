@@ -378,11 +378,11 @@ void start() { audioArb_AddListener(api_VoiceSessionPostReceive); }
 constexpr ApiFamily api_Sessions = {resources, notices, start};
 
 bool api_LeavesGroupCall() {
-    if (!self.key || self.talking || self.inEmergency) return false;
+    if (!self.key || self.inEmergency) return false;
     const Session& session = current();
     const bool isOrdinary = api_VoiceIsToMany(session.call) && !session.isActivity &&
                             !(session.call.flags & CALL_FLAG_URGENT);
     if (!isOrdinary || session.progress != SESSION_CONNECTED) return false;
-    control(CALL_CONTROL_END);
+    if (!self.talking) control(CALL_CONTROL_END);
     return true;
 }

@@ -6,7 +6,7 @@
 extern const ApiFamily api_Sessions;
 
 // An ordinary one, for another group that is chosen: else the talk key would go on there. True: it
-// still stands.
+// still stands, as long as the user talks in it.
 bool api_LeavesGroupCall();
 
 enum SessionProgress : uint32_t {  // as the responses of SIP (RFC 3261)

@@ -6,6 +6,8 @@
 
 #include "api/calls/apiSessions.h"
 #include "api/coap/coapExchange.h"
+#include "cp/channel/presentChannel.h"
+#include "pers/channel/channelJobs.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/listMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -16,6 +18,7 @@
 #include "platform/BaseLibrary/checksum.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
+#include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
 #include "trunking/dialling/trunkDirectory.h"
 
@@ -318,6 +321,13 @@ ApiResult getItems(const ApiQuery& query, ApiAnswer& answer) {
     return (api_QueryCount(query) == 1 ? answers<getItem> : answers<getBlock>)(query, answer);
 }
 
+// Amid the user's speech an analog channel stays, and a group's call would take his next words,
+// too.
+bool isTooEarly() {
+    if (self.listType == LIST_TRUNK_GROUPS) return api_LeavesGroupCall();
+    return pers_RefusesChannelChoice() && !dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
+}
+
 // The selector's current item follows once the radio has the channel.
 ApiResult selectItem(const ApiQuery& query) {
     if (osClock_Milliseconds() < self.nextSelectMs) {
@@ -327,9 +337,7 @@ ApiResult selectItem(const ApiQuery& query) {
     ApiResult result = findIndex(query, &index);
     if (result.outcome == OUTCOME_DONE) result = fetchBlock(query, index, 1);
     if (result.outcome != OUTCOME_DONE) return result;
-    const bool isOtherGroup =
-        self.listType == LIST_TRUNK_GROUPS && static_cast<int32_t>(index) != self.currentIndex;
-    if (isOtherGroup && api_LeavesGroupCall()) return API_WAIT;
+    if (static_cast<int32_t>(index) != self.currentIndex && isTooEarly()) return API_WAIT;
     self.nextSelectMs = osClock_Milliseconds() + SELECT_PAUSE_MS;
     if (self.listType == LIST_CHANNELS) {
         askLists(ListSelectRequest{.slot = self.slot});

@@ -79,6 +79,21 @@ TEST(ApiComms, SelectsAChannelOnceASecond) {
     EXPECT_EQ(infoOf(client.get(selector)), "Local: 2 of 6");
 }
 
+TEST(ApiComms, AChoiceAmidTheUsersSpeechIsMadeBehindIt) {
+    SimLists radio(pages_Default());
+    SimClient client;
+    const std::string selector = selectorOf(client);
+    panel_Do("talk on");
+    sim_RunFor(1000);
+    client.send({.method = COAP_PUT, .path = selector + "?index=2"});
+    sim_RunFor(2000);
+    EXPECT_EQ(client.heard().find("2.04"), std::string::npos);
+    panel_Do("talk off");
+    sim_RunFor(2500);
+    EXPECT_NE(client.heard().find("2.04"), std::string::npos);
+    EXPECT_NE(panel_Do("rf").text.find("449.4000"), std::string::npos);
+}
+
 TEST(ApiComms, EachZoneHasASelectorOfItsOwn) {
     SimLists radio(pages_Default());
     const uint8_t key[16] = {0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15};
