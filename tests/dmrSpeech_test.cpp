@@ -11,6 +11,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/scanScene.h"
+#include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/soak.h"
@@ -334,6 +335,36 @@ TEST(DmrSpeech, RadioThatLetsEverybodyFinishDoesNotTalkOverAnalogSpeech) {
     sim_Fleet(
         {simDmr_Radio(SIM_DMR_DIRECT, interrupt,
                       changing(channel_busyLockout, SIM_DMR_DIRECT, CHANNEL_BUSY_LOCKOUT_BUSY))});
+}
+
+// The analog radios may have the same repeater.
+TEST(DmrSpeech, RadioThatLetsEverybodyFinishSendsNoMessageOverAnalogSpeech) {
+    const auto change = [](Personality& pages) {
+        for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER})
+            pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    };
+    for (const bool isReport : {false, true}) {
+        for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
+            SCOPED_TRACE(testing::Message() << (isReport ? "position on " : "text on ") << channel);
+            const auto sender = [channel, isReport] {
+                SimController port;
+                SimApplication application;
+                panel_Do(channel == SIM_DMR_DIRECT ? "carrier 446.5 -80" : "carrier 445.1 -80");
+                sim_RunUntil(3200);
+                if (isReport) {
+                    application.post("location/v0");
+                } else {
+                    port.send("s0500002002Hello");
+                }
+                EXPECT_FALSE(sim_TransmitsWithin(3000));
+                panel_Do("carrier off");
+                EXPECT_TRUE(sim_TransmitsWithin(20'000));
+            };
+            sim_Fleet({simDmr_Radio(channel, sender, change)});
+        }
+    }
 }
 
 // His radio is heard until the superframe is over. Whom he has answered goes before others.

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "cp/channel/channelBusy.h"
 #include "cp/channel/channelParams.h"
 #include "cp/scan/convScan.h"
 #include "cp/task/cpTask.h"
@@ -21,6 +22,7 @@
 #include "platform/osClock.h"
 #include "platform/osHeap.h"
 #include "rf/receiver/rxLevel.h"
+#include "settings/channels.h"
 
 namespace {
 
@@ -142,10 +144,17 @@ void awaitTurnAgain(uint32_t longestMs) {
     awaitTurn();
 }
 
+// With such a lock-out nobody talks over them, nor does a message cover them.
+bool areAnalogRadiosHeard() {
+    return ctxParam_ChannelValue() == CHANNEL_BUSY_LOCKOUT_BUSY && chanStat_IsBusy() &&
+           chanStat_BusyBySource() == BUSY_FREE;
+}
+
 // A scan would stand still meanwhile, and hear nobody elsewhere.
 bool mayComeLater() {
     const bool keepsScan = convScan_IsNotIdle() && !dmrConv_HasCall();
-    return !self.isSentOnce && !self.isAborted && !keepsScan && !dmrConv_IsFreeForUs();
+    const bool isFree = dmrConv_IsFreeForUs() && !areAnalogRadiosHeard();
+    return !self.isSentOnce && !self.isAborted && !keepsScan && !isFree;
 }
 
 void onSent(DmrJobResult result) {
@@ -197,6 +206,7 @@ BufChainElement* copyOf(const BufChainElement* chain) {
 }
 
 bool transmit() {
+    if (!self.isForHelp && areAnalogRadiosHeard()) return false;
     DmrConvTransmission transmission = self.transmission;
     transmission.pdu = copyOf(transmission.pdu);
     return dmrConv_Transmit(transmission);
