@@ -13,6 +13,7 @@
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
+#include "sim/boot/factory.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
@@ -283,6 +284,7 @@ TEST(Bearers, TheLastingChoiceOutlivesApplicationAndRadio) {
         sim_RunFor(5000);
         sim_NewErrors();  // of the requests that weren't answered
     });
+    factory_Finish(1);  // the first start had no image, so this one has other software
     EXPECT_TRUE(sim_WithSameRadio(playing([](Scene& scene) {
         scene.bearer.join();
         EXPECT_TRUE(scene.bearer.await("taken"));

@@ -1515,7 +1515,8 @@ TEST_F(Update, LeavesItsUserOnTheChannelOrInTheGroupThatHeHasChosen) {
     sim_PutIntoSystem(trunked, SIM_DMR);
     for (const Personality& pages : {simUpdates_Pages(), trunked}) {
         simUpdates_MakeRadio(pages);
-        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+        const SimPayload software = newFirmware();
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency(), software}, OLD_VERSION)), "");
         const std::string before = serve(home), chosen = serve(choose);
         EXPECT_NE(chosen, before);
         activate();
