@@ -8,6 +8,7 @@
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -90,6 +91,32 @@ void talk() {
     EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
     user_Does("key talk up");
     EXPECT_FALSE(callMgr_HoldFlag());
+}
+
+// Afterwards comes with each further start.
+void isOffAmidCall(const char* isOff, void (*afterwards)(unsigned start)) {
+    atBothSites([=](const Site& site) {
+        const FleetMemory<unsigned> starts;
+        const auto driver = [&] {
+            const unsigned start = starts.records[0]++;
+            if (start != 0) return afterwards(start);
+            EXPECT_SHOWN(site.system.home, 15'000);
+            user_Waits(3000);
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Base / End", 8000);
+            user_Waits(3000);
+            panel_Do(isOff);
+            sim_RunFor(20'000);
+        };
+        const auto base = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 20'000);
+            user_Presses("right");
+            EXPECT_SHOWN("/ End");
+        };
+        sim_Fleet({{[&] { eachStart_Run(driver); },
+                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }},
+                   sim_TrunkedRadio(site.system.system, base)});
+    });
 }
 
 TrunkedPart callsBaseAndGivesUp(const Site& site) {
@@ -318,36 +345,26 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
     });
 }
 
-// Choosing ends his call, but he didn't want to leave that one.
 TEST(TrunkedKeypad, WhoeverStartsHisEngineAmidACallBetweenTwoStillTalksToHisPartner) {
-    constexpr uint32_t OFF_MS = 20'000;
-    atBothSites([](const Site& site) {
-        const auto driver = [&] {
-            if (fleetUser_NowMs() < OFF_MS) {
-                EXPECT_SHOWN(site.system.home, OFF_MS - 5000);
-                user_Waits(3000);
-                user_Presses(site.system.keysOfBase);
-                EXPECT_SHOWN("Base / End", 8000);
-                while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
-                panel_Do("ignition off 1000");
-                sim_RunFor(10'000);
-            }
-            EXPECT_SHOWN("Last call / Base", 10'000);
-            user_Does("key talk down");
-            EXPECT_SHOWN("Base / Cancel", 2000);
-            user_Does("key talk up");
-        };
-        const auto base = [](TrunkedRadio&) {
-            EXPECT_SHOWN("Reject  Answer", 20'000);
-            user_Presses("right");
-            EXPECT_SHOWN("/ End");
-        };
-        sim_Fleet({{[=] { eachStart_Run(driver); },
-                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }},
-                   sim_TrunkedRadio(site.system.system, base)});
+    isOffAmidCall("ignition off 1000", [](unsigned) {
+        EXPECT_SHOWN("Last call / Base", 10'000);
+        user_Does("key talk down");
+        EXPECT_SHOWN("Base / Cancel", 2000);
+        user_Does("key talk up");
     });
 }
 
+TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEngineStart) {
+    isOffAmidCall("ignition off 15000", [](unsigned start) {
+        EXPECT_SHOWN("Clear  Menu", 10'000);
+        EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos) << start;
+        if (start != 1) return;
+        panel_Do("ignition off 1000");
+        sim_RunFor(10'000);
+    });
+}
+
+// Choosing ends his call, but he didn't want to leave that one.
 TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeIsBack) {
     atBothSites([](const Site& site) {
         const auto talker = [](TrunkedRadio&) { talkFor(12'000); };

@@ -201,15 +201,16 @@ const UiLastCallRecord& uiState_LastCall() { return self.last; }
 bool uiState_UnitLastCallEmpty() { return self.last.name.length == 0; }
 
 // Whom PTT calls for some seconds behind a call, it still calls when an engine start has ended
-// that.
+// that, but not the next day, nor at the first engine start then.
 void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
-    if (!restored || uiCfg_PartyHoldSeconds() == 0 || osTask_HasRestarted())
-        keep(self.stored, call);
+    const bool isOver = restored && uiCfg_PartyHoldSeconds() != 0 && !osTask_HasRestarted();
+    if (isOver) return uiReq_StoreCallRecord({});
+    keep(self.stored, call);
 }
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
     const bool isForSeconds =
         uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
-    if (restored && isForSeconds && !osTask_HasRestarted()) return;
+    if (restored && isForSeconds && !osTask_HasRestarted()) return uiReq_StoreLastCall({});
     self.last = call;
     end(self.last.name);
     self.last.number[sizeof self.last.number - 1] = '\0';
