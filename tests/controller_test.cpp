@@ -210,6 +210,21 @@ TEST(Controller, TalksOnTheChannelThatItChoosesAsItStopsTalking) {
     }
 }
 
+// Its user talks, so the radio stays where it is.
+TEST(Controller, ARefusedChannelIsNotShownThoughItHasChosenAGroupForIt) {
+    const auto chooses = [] {
+        SimController port;
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        port.send("g020001");
+        EXPECT_NE(port.ask("d8102", 1000).find("e005"), std::string::npos);
+        EXPECT_TRUE(simPanel_Text().starts_with("Simplex")) << simPanel_Text();
+    };
+    for (uint64_t seed = 1; seed <= 4; seed++) sim_Fleet({{chooses}}, seed);  // tasks take turns
+}
+
 // Neither its own "c" nor anything else has failed then.
 TEST(Controller, TakesACallBackThatWaitsForTheUser) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "pers/calls/persDmr.h"
+#include "pers/channel/activityRequests.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/core/persTask.h"
 #include "pers/emergency/emergencyCycle.h"
@@ -197,6 +198,9 @@ void profSet_ChooseNumber(ChannelEntry channel, uint32_t group) {
     self.groupChannel = channel;
     self.group = recordOfGroup(group);
     setDestination(channel, group);
+    // The choice of a channel may still be refused. Its name is shown when the radio is there.
+    CurrentActivityInfo now;
+    if (pers_FillCurrentEntry(&now) && !now.isScan && now.channel != channel) return;
     ChannelChosen shown{.entry = channel};
     shown.senderUnit = REQUESTER_UI.unit;
     shown.senderHost = REQUESTER_UI.host;
