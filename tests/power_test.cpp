@@ -10,13 +10,19 @@
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
 #include "settings/powerUp.h"
+#include "settings/systems.h"
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
 #include "sim/board/pins.h"
 #include "sim/cpu/clock.h"
 #include "sim/sim.h"
+#include "sim/testing/dataTerminal.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/persStore.h"
 
@@ -118,6 +124,39 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     });
     EXPECT_EQ(end, SIM_RESTARTED);
     EXPECT_EQ(sim_Noted(), 2u);
+}
+
+// Where each switch-on is to begin on one channel, or in one group.
+TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
+    constexpr uint32_t AT_SWITCH_ON = 1;
+    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
+    struct Memory {
+        unsigned starts;
+        char chosen[80];
+    };
+    for (const bool isTrunked : {false, true}) {
+        const FleetMemory<Memory> memory;
+        const auto part = [&] {
+            auto& [starts, chosen] = memory.records[0];
+            sim_RunFor(8000);
+            if (starts == 0) {
+                simPanel_Press("down");
+                snprintf(chosen, sizeof chosen, "%s", user_Waits(8000).c_str());
+            }
+            EXPECT_EQ(simPanel_Text() == chosen, starts < 2) << isTrunked << simPanel_Text();
+            if (starts == std::size(BREAKS)) return;
+            panel_Do(BREAKS[starts++]);
+            sim_RunFor(30'000);
+            ADD_FAILURE() << "it hasn't gone off";
+        };
+        const auto beginsAnew = [=](Personality& pages) {
+            pages.set(powerUp_last, 0, 0, 0);
+            if (!isTrunked) return;
+            sim_PutIntoSystem(pages, SIM_DMR);
+            pages.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
+        };
+        sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
+    }
 }
 
 TEST(Power, AnEmptyBatteryDecidesOnlyAboutTheNextStart) {

@@ -70,7 +70,6 @@ constinit struct {
     bool systemTypeKnown;
     uint16_t storedStartMode = 0xFF;
     bool startFlag;
-    bool isBehindUpdate;
 
     SoftTimer* powerCheck;  // the start waits for ignition and supply
     uint16_t heldStart;
@@ -157,7 +156,7 @@ SystemType typeOfStartMode(uint16_t startMode) {
 
 SystemType typeOfChoice(OperatingKind formerKind) {
     const SystemType former = formerKind == OPERATES_TRUNKED ? SYSTEM_TRUNKED : SYSTEM_CONVENTIONAL;
-    if (self.isBehindUpdate) return former;
+    if (osTask_HasRestarted()) return former;  // its user hasn't switched it on
     if (paramDb_ReadField(powerUp_last) == 0) {
         const uint32_t fixed = paramDb_ReadField(radio_fixedSystem);
         const uint8_t system = static_cast<uint8_t>(fixed - 1);
@@ -415,7 +414,6 @@ constexpr MsgRow startupMessages[] = {
 void sysman_DecideStartMode() {
     sysErr_KeepWords(CRASH_WORDS_OPERATING_KIND, &self.kind);
     sysErr_KeepWords(CRASH_WORDS_SHUT_DOWN, &self.mode);
-    self.isBehindUpdate = osTask_HasRestarted() && otap_GetActivationRecord().awaitsEndNotice();
     if (otap_OperationRunning()) return startMinimal(START_FOR_UPDATE);
     switch (osTask_BootArgByte()) {
         case '&':
@@ -471,7 +469,6 @@ SystemType sysman_ComputeSystemType() {
 PersMode sysman_GetModeHandlerIndex() { return self.mode; }
 void sysman_EnterShutdownMode() { self.mode = PERS_MODE_SHUTDOWN; }
 bool sysman_IsNormalOperation() { return self.kind == OPERATES_NORMAL; }
-bool sysman_IsBehindUpdate() { return self.isBehindUpdate; }
 bool sysman_GetStartFlag() { return self.startFlag; }
 uint16_t sysman_GetStoredStartMode() { return self.storedStartMode; }
 StartStatus sysman_GetStartStatus() { return self.status; }

@@ -55,8 +55,6 @@ SystemType sysman_ComputeSystemType();
 bool sysman_GetStartFlag();            // a stored start mode has decided
 uint16_t sysman_GetStoredStartMode();  // the one that this start has found
 StartStatus sysman_GetStartStatus();
-// The radio has restarted for one, and nobody has switched it on: its user stays where he was.
-bool sysman_IsBehindUpdate();
 
 void sysman_OnStartupMessage(const TaskMessageBody& body);
 void sysman_OnMinimalModeMessage(const TaskMessageBody& body);

@@ -1,6 +1,7 @@
 // The selection list at the start of trunked service: as it was stored, or from the personality.
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
+#include "platform/osBoot.h"
 #include "settings/systems.h"
 #include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
@@ -22,7 +23,7 @@ constinit struct { bool startupFlag; } self{};
 // Notes that this system is in use. True: it has been since the radio was switched on.
 bool markInitialised(uint8_t system) {
     uint8_t systems = 0;
-    if (sysman_GetStoredStartMode() != START_MODE_NONE || sysman_IsBehindUpdate()) {
+    if (sysman_GetStoredStartMode() != START_MODE_NONE || osTask_HasRestarted()) {
         persStore_ReadItem(PERS_ITEM_SYSTEMS_STARTED, &systems, sizeof systems);
     }
     if (!dbGet_IsSystem(system)) {
