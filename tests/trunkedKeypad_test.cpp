@@ -329,19 +329,26 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
     atBothSites([](const Site& site) {
         const auto called = [&] {
             if (fleetUser_NowMs() < OFF_MS) {
-                EXPECT_SHOWN(site.system.home, OFF_MS - 5000);
-                site.type(site.system.system == SIM_MPT ? "call 200" : "call 2001");
-                EXPECT_SHOWN("Reject  Answer", 4000);
+                EXPECT_SHOWN("Reject  Answer", OFF_MS);
                 while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
                 panel_Do("ignition off 1000");
                 sim_RunFor(10'000);
             }
             EXPECT_SHOWN("Missed call / ", 20'000);
+            user_Waits(2000);
+            user_Presses("left");
+            EXPECT_FALSE(simPanel_WaitFor("Last caller", 2000));  // whom PTT would call
             user_Presses("f4");
             EXPECT_SHOWN("1/1 / Missed call");
         };
+        const auto caller = [&](TrunkedRadio&) {
+            user_Waits(OFF_MS - 5000);
+            user_Presses(site.system.system == SIM_MPT ? "4 0 #" : "2 0 0 1 #");
+            EXPECT_SHOWN("Ringing /");
+        };
         sim_Fleet({{[&] { eachStart_Run(called); },
-                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }}});
+                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }},
+                   sim_TrunkedRadio(site.system.system, caller)});
     });
 }
 

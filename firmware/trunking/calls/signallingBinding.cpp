@@ -17,6 +17,7 @@
 #include "trunking/calls/svcMode.h"
 #include "trunking/calls/trunkedKeys.h"
 #include "trunking/calls/trunkedMode.h"
+#include "trunking/dialling/keptCalls.h"
 #include "trunking/dialling/trunkDirectory.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupReport.h"
@@ -237,6 +238,7 @@ void callMgr_NoteWhoRings() {
     const bool needsHelp = callMgr_HasDisplayFlags(TRUNK_CALL_EMERGENCY);
     hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {},
                           needsHelp ? TRUNK_FLAG_EMERGENCY : 0, trunkAddr_Join(call.address));
+    if (!needsHelp) callMgr_ResetItem116();  // the call log calls him back, not PTT
 }
 
 void callMgr_LeaveCalls() {
