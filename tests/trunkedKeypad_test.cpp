@@ -371,6 +371,24 @@ TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEn
     });
 }
 
+TEST(TrunkedKeypad, AStatusThatAnEngineStartHasEndedIsNotShownAsSent) {
+    atBothSites([](const Site& site) {
+        const FleetMemory<bool> hasStarted;
+        const auto driver = [&] {
+            if (!std::exchange(hasStarted.records[0], true)) {
+                EXPECT_SHOWN(site.system.home, 15'000);
+                user_Chooses("Contacts/Base/Send status/On site");
+                EXPECT_SHOWN("Sending status / Base / Cancel");
+                panel_Do("ignition off 1000");
+                sim_RunFor(10'000);
+            }
+            EXPECT_FALSE(simPanel_WaitFor("Status sent", 8000));  // Base is switched off
+        };
+        sim_Fleet({{[&] { eachStart_Run(driver); },
+                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }}});
+    });
+}
+
 // Choosing ends his call, but he didn't want to leave that one.
 TEST(TrunkedKeypad, WhoeverTouchesAScrollKeyAmidHisGroupsCallHearsItAgainOnceHeIsBack) {
     atBothSites([](const Site& site) {

@@ -210,7 +210,9 @@ void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
     const bool isForSeconds =
         uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
-    if (restored && isForSeconds && !osTask_HasRestarted()) return uiReq_StoreLastCall({});
+    // A status or text may have failed since, or with the start: nobody says that it was sent.
+    const bool goesOn = osTask_HasRestarted() && call.status == TRUNK_CATEGORY_CALL;
+    if (restored && isForSeconds && !goesOn) return uiReq_StoreLastCall({});
     self.last = call;
     end(self.last.name);
     self.last.number[sizeof self.last.number - 1] = '\0';
