@@ -4,6 +4,7 @@
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/interface/networkMessages.h"
+#include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
@@ -14,6 +15,7 @@
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
 #include "storage/config/dbGet.h"
@@ -93,6 +95,29 @@ TEST(DmrPrivacy, OnlyWhoeverIsCalledIsToldThatHisKeyIsMissing) {
         {simDmr_Radio(SIM_DMR_DIRECT, calls, withKey(7)),
          simDmr_Radio(SIM_DMR_DIRECT, sees("No key for this / call / Clear"), withKey(8)),
          simDmr_Radio(SIM_DMR_DIRECT, sees("DMR direct / Digital / Zones  Menu"), withKey(8))});
+}
+
+// As while a fleet changes its keys.
+TEST(DmrPrivacy, AScanHearsItsOwnKeyRightBehindAnotherOne) {
+    const auto change = [](Personality& pages) {
+        withKey(8)(pages);
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, WITH_CTCSS});
+    };
+    const auto scanner = [] {
+        takeKeys();
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH, .operation = SCAN_REQUEST_START});
+        EXPECT_TRUE(simDmr_HearsAt(12'000));
+    };
+    const auto talks = [](uint32_t fromMs, uint32_t toMs) {
+        return [=] {
+            ASSERT_TRUE(takeKeys());
+            simDmr_Talk(fromMs, toMs);
+        };
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, scanner, change),
+               simDmr_Radio(SIM_DMR_DIRECT, talks(3000, 6000), withKey(7)),
+               simDmr_Radio(SIM_DMR_DIRECT, talks(10'000, 14'000), withKey(8))});
 }
 
 // What he hears first is the talker's position, which doesn't say whose call it is.
