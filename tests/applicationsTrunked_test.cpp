@@ -148,7 +148,6 @@ TEST_P(ApplicationsAtASite, TalkThoughTheirKeyIsPressedAsTheLastCallEnds) {
     run(talks, hangsUp);
 }
 
-// Else his application would talk in whatever call comes next.
 // The radio is still telling the site that the call is over.
 TEST_P(ApplicationsAtASite, HangUpAndTalkToTheirGroupAtOnce) {
     const Network& net = GetParam();
@@ -169,6 +168,7 @@ TEST_P(ApplicationsAtASite, HangUpAndTalkToTheirGroupAtOnce) {
     run(talks, answers);
 }
 
+// Else his application would talk in whatever call comes next.
 TEST_P(ApplicationsAtASite, StopTalkingAsTheirPartnerEndsTheCall) {
     const Network& net = GetParam();
     const auto talks = [&](SimApplication& app) {
