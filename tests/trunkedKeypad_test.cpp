@@ -371,6 +371,36 @@ TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEn
     });
 }
 
+TEST(TrunkedKeypad, ATextThatStandsBehindAnEngineStartHidesNoLastCallerForLong) {
+    atBothSites([](const Site& site) {
+        const bool isMpt = site.system.system == SIM_MPT;
+        const FleetMemory<bool> hasStarted;
+        const auto driver = [&] {
+            if (!std::exchange(hasStarted.records[0], true)) {
+                EXPECT_SHOWN(site.system.home, 15'000);
+                site.type(isMpt ? "text 200 Hello" : "text 2001 Hello");
+                EXPECT_SHOWN("Reject  Answer", 20'000);
+                user_Presses("right");
+                EXPECT_SHOWN("Base / End");
+                panel_Do("ignition off 1000");
+                sim_RunFor(10'000);
+            }
+            EXPECT_SHOWN("Hello", 10'000);
+            EXPECT_FALSE(simPanel_WaitFor("Unit 200", 8000));
+            user_Presses("left");
+            EXPECT_FALSE(simPanel_WaitFor("Last caller", 2000));  // whom PTT would call
+        };
+        const auto base = [=](TrunkedRadio&) {
+            user_Waits(15'000);
+            user_Presses(isMpt ? "4 0 #" : "2 0 0 1 #");
+            user_Waits(5000);
+        };
+        sim_Fleet({{[&] { eachStart_Run(driver); },
+                    [&](Personality& pages) { sim_PutIntoSystem(pages, site.system.system); }},
+                   sim_TrunkedRadio(site.system.system, base)});
+    });
+}
+
 TEST(TrunkedKeypad, AStatusThatAnEngineStartHasEndedIsNotShownAsSent) {
     atBothSites([](const Site& site) {
         const FleetMemory<bool> hasStarted;

@@ -40,6 +40,7 @@ constinit struct {
     bool modeLatched;
     SoftTimer* modeTimer;
     SoftTimer* partyTimer;
+    bool startsBehindCall;
 } self{};
 
 // --- The contents
@@ -176,14 +177,18 @@ bool hasCaller() {
     return shown && uiCall_PartyName(storedParty())[0] != '\0';
 }
 
+void startPartyTimer() {
+    if (uiCfg_PartyHoldSeconds() == 0 || self.partyTimer) return;
+    self.partyTimer = osTimer_CreateFunction(home_PostStep<call_EndPartyHold>);
+    osTimer_Start(self.partyTimer, uiCfg_PartyHoldSeconds() * 1000);
+}
+
 void home_ShowCallParties() {
     const bool isGroup = uiState_StoredCall().flags & CALL_FLAG_GROUP;
     widget_SetSingleTextRow(isGroup ? TEXT_LAST_GROUP_HEARD : TEXT_LAST_CALLER, ROW_CAPTION);
     widget_SetRowB(uiCall_PartyName(storedParty()));
     clearAndMenuKeys();
-    if (uiCfg_PartyHoldSeconds() == 0 || self.partyTimer) return;
-    self.partyTimer = osTimer_CreateFunction(home_PostStep<call_EndPartyHold>);
-    osTimer_Start(self.partyTimer, uiCfg_PartyHoldSeconds() * 1000);
+    startPartyTimer();
 }
 
 UiText captionOf(const UiLastCallRecord& last) {
@@ -232,6 +237,13 @@ bool isBehindCall() {
     return osTask_HasRestarted() && (hasCaller() || (offersLastCall() && uiCfg_LastCallMode1()));
 }
 
+// It doesn't come back behind that party, nor amid a text.
+bool showsOwnName() {
+    const bool isDue = home_IdleTimerRunning();
+    self.startsBehindCall = isDue && (self.startsBehindCall || isBehindCall());
+    return isDue && !self.startsBehindCall;
+}
+
 struct Content {
     HomeContentCode code;
     bool (*holds)();
@@ -244,7 +256,7 @@ constexpr Content rules[] = {
     {HOME_EMERGENCY_NOTICE, call_HasNotice, home_ShowText882},
     {HOME_NOTICE, [] { return uiState_NoticeText() != 0; }, home_ShowNotice},
     {HOME_LAST_CALL, [] { return offersLastCall() && home_LastCallShown(); }, home_ShowLastCall},
-    {HOME_OWN_NAME, [] { return home_IdleTimerRunning() && !isBehindCall(); }, home_ShowUnitName},
+    {HOME_OWN_NAME, showsOwnName, home_ShowUnitName},
     {HOME_SERVICE_NOTE, homeAlt_Flag, home_ShowText269},
     {HOME_SEARCHING, uiState_EngineWordIs2, home_ShowText109},
     {HOME_POSITION, hasPosition, home_ShowLocation},
@@ -324,10 +336,11 @@ void home_Refresh() {
     const bool keepsParty = self.code == HOME_OWN_NAME || self.code == HOME_UNREAD;
     if (screen_HasFocus(home_Window()) && !keepsParty) call_ForgetPartyText();
     self.code = choose();
-    // These may stand for long: the last call beneath them is over in its time.
+    // These may stand for long: last call and last caller beneath them are over in their time.
     const bool isLasting =
         self.code == HOME_UNREAD || self.code == HOME_DIVERTED || self.code == HOME_DO_NOT_DISTURB;
     if (isLasting && offersLastCall() && uiCfg_LastCallMode1()) home_StartHoldTimer();
+    if (isLasting && hasCaller()) startPartyTimer();
     if (self.marker) home_SetSoftKeyA(LABEL_RESET, HOME_RESETS_MARKER);
     if (self.code != HOME_NOTICE) home_FilterChannelMode();
     home_DrawRows();
