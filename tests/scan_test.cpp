@@ -367,6 +367,18 @@ TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
             });
 }
 
+TEST(Scan, TalksOnTheChannelThatItsUserHasChosenAlsoOnceItHasGoneOn) {
+    onRadio([](Personality& pages) { pages.set(scanList_withSelected, LIST_SCAN, 0, 1); },
+            [] {
+                request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
+                sim_RunFor(1000);
+                choose(SELECTIVE);
+                sim_RunFor(5000);
+                EXPECT_FALSE(persScan_IsStopped());
+                EXPECT_EQ(talk(), "Selective");
+            });
+}
+
 TEST(Scan, MakesWayForAChannelWhoseZoneHasNothingToScan) {
     constexpr SceneChannel OF_WATCH{11};
     const auto change = [](Personality& pages) {

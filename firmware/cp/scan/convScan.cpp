@@ -647,6 +647,7 @@ void takeMember() {
     }
     if (member.exists() && convScanList_Contains(member.channel)) {
         landOn(member);
+        self.stand.wasHeard = true;  // PTT belongs there, as if somebody were
         tellStands(member, true);
     }
     convScan_PostEvent(SCAN_EV_RESUME);
