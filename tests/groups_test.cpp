@@ -480,6 +480,11 @@ TEST_P(AtASite, ABarredTalkKeyCallsNobody) {
                 panel_Do("talk off");
                 EXPECT_EQ(simPanel_Text().find(network.home) != std::string::npos, isBarred);
             }
+            pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_BARRED, .pressed = 1});
+            user_Presses("left 2 0 0 2");
+            panel_Do("talk on");
+            radio.listen(2000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Dial")) << simPanel_Text();
         },
         [](Personality& pages) { pages.set(transmitKey_maybeBarred, TALK_KEY_ACCESSORY, 0, 1); });
 }

@@ -15,6 +15,7 @@
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
 #include "platform/osTimer.h"
+#include "trunking/calls/trunkedKeys.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -202,6 +203,13 @@ const PwWindow* screenThatCalls() {
     return window;
 }
 
+// A barred one calls nobody whom a list or a number there names. PERS tells its user. The home
+// screen asks by itself, since the key also answers calls there.
+bool isBarredOnScreen(uint32_t source) {
+    return uiState_IsTrunked() && txKey_IsBarred(source) &&
+           screenThatCalls() != screen_GetDefaultWindow();
+}
+
 // Whoever has just turned the selector talks where that leads.
 bool stepsOnHomeScreen() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
@@ -285,6 +293,7 @@ void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
     self.talkKeys = pressed ? self.talkKeys | bit : self.talkKeys & ~bit;
     const UiKeyAction action = pressed ? UI_KEY_PRESSED : UI_KEY_RELEASED;
     tell(keys[0], action);
+    if (pressed && isBarredOnScreen(source)) return;
     // On a trunked system the home screen calls once the group is chosen. Elsewhere the step that
     // is on its way leads there, and no row of a list is meant.
     if (turns && (uiState_IsTrunked() || !homeList_IsChoosing())) return;
