@@ -1939,6 +1939,42 @@ TEST(Bearers, WhoeverNeedsHelpIsBackWithThoseWhoHaveHeardItBehindAnEngineStart) 
     }
 }
 
+// His own microphone is open for the first 10 s.
+TEST(Bearers, WhoeverNeedsHelpStaysWhereSomebodyAnswersOrWhereHeHasCalledFirst) {
+    constexpr uint32_t OFF_MS = 9000, JOINS_MS = 24'000, ANSWERS_MS = 25'000;
+    for (const bool hasCalledBefore : {true, false}) {
+        SCOPED_TRACE(hasCalledBefore);
+        const SimSite site("dmr");
+        const auto user = [=] {
+            const bool isFirstStart = fleetUser_NowMs() < OFF_MS;
+            SimApplication app;
+            SimBearer bearer;
+            sim_RunFor(3000);
+            if (isFirstStart) {
+                bearer.join();
+                EXPECT_EQ(bearer.choose(), "2.04");
+            }
+            if (isFirstStart == hasCalledBefore) app.put("emergency/v0/intent");
+            if (isFirstStart) {
+                sim_RunUntil(OFF_MS);
+                panel_Do(hasCalledBefore ? "ignition off 1000" : "ignition off 6000");
+                sim_RunFor(10'000);
+            }
+            while (fleetUser_NowMs() < JOINS_MS) sim_RunFor(100);
+            bearer.join();
+            EXPECT_FALSE(bearer.await("taken", 8000));
+        };
+        const auto colleague = [=](TrunkedRadio& radio) {
+            while (fleetUser_NowMs() < ANSWERS_MS) radio.listen(100);
+            if (hasCalledBefore) panel_Do("talk on");
+            radio.listen(5000);
+        };
+        sim_Fleet({{[=] { eachStart_Run(user); },
+                    [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); }},
+                   sim_TrunkedRadio(SIM_DMR, colleague)});
+    }
+}
+
 TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -6,8 +6,10 @@
 #include "cp/task/cpMessages.h"
 #include "cp/task/stunKill.h"
 #include "pers/interface/positionMessages.h"
+#include "pers/lines/inputFunctions.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "trunking/bearers/beacon.h"
 #include "trunking/calls/callEvents.h"
@@ -80,7 +82,7 @@ constinit struct {
 
     ExtBearerSelection remembered;  // the user's choice, while that bearer is away
     bool waitsForHelp;              // and for that bearer's service
-    bool isAnew;                    // it hasn't been taken since the radio was switched on
+    bool isAnew;  // a restart amid an emergency has ended it, and it hasn't been taken since
     uint8_t resumeTries;
     TimeoutHolder resumeTimer = {.callback = onResumeTimer};
 
@@ -414,7 +416,7 @@ bool isInNeedHere() { return emerg_IsActive() && !sigRec_HasNoService(); }
 // bearer, as long as nobody else has answered.
 bool isHelped() {
     const bool mayBeAlone = self.isAnew && osClock_Milliseconds() < STARTS_MS;
-    return isInNeedHere() && !(mayBeAlone && !callMgr_DisplayState().isAnswered);
+    return isInNeedHere() && !(mayBeAlone && !callMgr_IsAnswered());
 }
 
 // Whoever has found somebody on another network meanwhile isn't cut off.
@@ -463,7 +465,7 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
     self.gate = gate;
     self.autoAllowed = autoAllowed;
     self.remembered = remembered;
-    self.isAnew = isRemembering();
+    self.isAnew = isRemembering() && osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL;
     if (isRemembering()) self.active.chooser = BEARER_BY_USER;
     if (autoAllowed) announceAutomatic();
     if (extBearer_FindByName(remembered.name) != BEARER_NONE)  // it was here first

@@ -512,9 +512,10 @@ void callMgr_MakeEmergencyCall() {
     flags = (flags & ~TRUNK_CALL_KIND) | TRUNK_CALL_EMERGENCY;
 }
 void callMgr_OnOthersSpeech() { self.display.isAnswered = true; }
+bool callMgr_IsAnswered() { return self.display.isAnswered || emerg_OthersTalk(); }
 bool callMgr_HasFoundNobody() {
     return tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT && isGroupSpeech() &&
-           !callMgr_IsEmergencyCall() && !self.display.isAnswered &&
+           !callMgr_IsEmergencyCall() && !callMgr_IsAnswered() &&
            self.silentSeconds >= PAUSE_SECONDS;
 }
 bool callMgr_IsBroadcastCall() {

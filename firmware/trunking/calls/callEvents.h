@@ -26,7 +26,7 @@ struct CallDisplayState {
     uint16_t displayFlags;  // TrunkCallFlags, TrunkDisplayFlags
     char secondNameText[33];
     TrunkAddress group;  // whose call somebody else has begun; 0: none
-    bool isAnswered;     // others have talked in it
+    bool isAnswered;     // others have ended what they said in it
 };
 const CallDisplayState& callMgr_DisplayState();
 bool callMgr_HasDisplayFlags(uint16_t flags);  // all of them
@@ -34,6 +34,7 @@ bool callMgr_HasCall();                        // in any phase
 bool callMgr_IsEmergencyCall();
 void callMgr_MakeEmergencyCall();  // somebody calls for help in it
 void callMgr_OnOthersSpeech();
+bool callMgr_IsAnswered();      // somebody else talks in it, or has done so
 bool callMgr_HasFoundNobody();  // he has called his group, and nobody has answered
 bool callMgr_IsBroadcastCall();
 
