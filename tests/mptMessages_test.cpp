@@ -1,6 +1,7 @@
 // Statuses, texts and data between radios at an MPT1327 site, and what the site asks of them.
 #include "pers/interface/lineMessages.h"
 #include "settings/dialling.h"
+#include "settings/radio.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/testing/eachStart.h"
@@ -392,6 +393,43 @@ TEST(MptMessages, WhatWaitsForTheSiteAsTheEngineIsStartedGoesOutBehindItButNotTh
         sim_Fleet({{[&] { eachStart_Run(driver); },
                     [](Personality& pages) { sim_PutIntoSystem(pages, SIM_MPT); }}});
     }
+}
+
+// It begins each day on its channels, and its user goes to his system by the menu.
+TEST(MptMessages, WhatWaitedForTheSiteTheDayBeforeIsNotSentOnceTheUserIsBackInHisSystem) {
+    const SimSite site("mpt");
+    const FleetMemory<unsigned> starts;
+    const auto goesToSystem = [] {
+        sim_RunFor(3000);
+        user_Chooses("Settings/Trunked mode");
+        simPanel_Press("right");
+        sim_RunFor(10'000);
+    };
+    const auto writesStatus = [&] {
+        sim_RunFor(3000);
+        site.type("level -140");
+        sim_RunFor(15'000);
+        user_Chooses("Statuses/On site");
+        simPanel_Press("down right 3 9 right");
+        sim_RunFor(2000);
+        panel_Do("ignition off 12000");
+        sim_RunFor(30'000);
+    };
+    const auto part = [&] {
+        const unsigned start = starts.records[0]++;
+        if (start == 1) return writesStatus();
+        if (start < 3) return goesToSystem();
+        site.type("level -70");
+        sim_RunFor(20'000);
+        EXPECT_EQ(site.timesPrinted("dispatcher: status 1"), 0u) << site.printed();
+    };
+    sim_Fleet({{[&] { eachStart_Run(part); },
+                [](Personality& pages) {
+                    sim_PutIntoSystem(pages, SIM_MPT);
+                    pages.set(radio_startsIn, 0, 0, 0);
+                    pages.set(radio_startsTrunked, 0, 0, 0);
+                }}});
+    EXPECT_EQ(starts.records[0], 4u);
 }
 
 TEST(MptData, TerminalsExchangeAcknowledgedBlocks) {
