@@ -94,7 +94,7 @@ void talk() {
 }
 
 // Afterwards comes with each further start.
-void isOffAmidCall(const char* isOff, void (*afterwards)(unsigned start)) {
+void isOffAmidCall(void (*goesOff)(), void (*afterwards)(unsigned start)) {
     atBothSites([=](const Site& site) {
         const FleetMemory<unsigned> starts;
         const auto driver = [&] {
@@ -105,7 +105,7 @@ void isOffAmidCall(const char* isOff, void (*afterwards)(unsigned start)) {
             user_Presses(site.system.keysOfBase);
             EXPECT_SHOWN("Base / End", 8000);
             user_Waits(3000);
-            panel_Do(isOff);
+            goesOff();
             sim_RunFor(20'000);
         };
         const auto base = [](TrunkedRadio&) {
@@ -353,22 +353,42 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
 }
 
 TEST(TrunkedKeypad, WhoeverStartsHisEngineAmidACallBetweenTwoStillTalksToHisPartner) {
-    isOffAmidCall("ignition off 1000", [](unsigned) {
-        EXPECT_SHOWN("Last call / Base", 10'000);
-        user_Does("key talk down");
-        EXPECT_SHOWN("Base / Cancel", 2000);
-        user_Does("key talk up");
-    });
+    isOffAmidCall([] { panel_Do("ignition off 1000"); },
+                  [](unsigned) {
+                      EXPECT_SHOWN("Last call / Base", 10'000);
+                      user_Does("key talk down");
+                      EXPECT_SHOWN("Base / Cancel", 2000);
+                      user_Does("key talk up");
+                  });
 }
 
 TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEngineStart) {
-    isOffAmidCall("ignition off 15000", [](unsigned start) {
-        EXPECT_SHOWN("Clear  Menu", 10'000);
-        EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos) << start;
-        if (start != 1) return;
-        panel_Do("ignition off 1000");
-        sim_RunFor(10'000);
-    });
+    isOffAmidCall([] { panel_Do("ignition off 15000"); },
+                  [](unsigned start) {
+                      EXPECT_SHOWN("Clear  Menu", 10'000);
+                      EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos) << start;
+                      if (start != 1) return;
+                      panel_Do("ignition off 1000");
+                      sim_RunFor(10'000);
+                  });
+}
+
+TEST(TrunkedKeypad, WhoeverWentToHisChannelsAmidACallTalksToHisGroupWhenHeIsBackInTheSystem) {
+    isOffAmidCall(
+        [] {
+            user_Chooses("Settings/Conventional mode");
+            user_Presses("right");
+        },
+        [](unsigned start) {
+            if (start == 1) {
+                user_Waits(5000);
+                user_Chooses("Settings/Trunked mode");
+                user_Presses("right");
+                sim_RunFor(10'000);
+            }
+            EXPECT_SHOWN("Clear  Menu", 10'000);
+            EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos);
+        });
 }
 
 TEST(TrunkedKeypad, ATextThatStandsBehindAnEngineStartHidesNoLastCallerForLong) {

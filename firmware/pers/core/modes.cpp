@@ -471,6 +471,7 @@ void sysman_EnterShutdownMode() { self.mode = PERS_MODE_SHUTDOWN; }
 bool sysman_IsNormalOperation() { return self.kind == OPERATES_NORMAL; }
 bool sysman_GetStartFlag() { return self.startFlag; }
 uint16_t sysman_GetStoredStartMode() { return self.storedStartMode; }
+bool sysman_GoesOn() { return osTask_HasRestarted() && self.storedStartMode == START_MODE_NONE; }
 StartStatus sysman_GetStartStatus() { return self.status; }
 
 void sysman_TellAudioState() {

@@ -55,6 +55,9 @@ SystemType sysman_ComputeSystemType();
 bool sysman_GetStartFlag();            // a stored start mode has decided
 uint16_t sysman_GetStoredStartMode();  // the one that this start has found
 StartStatus sysman_GetStartStatus();
+// It has restarted by itself or with the engine. Behind a user's change of mode or system, what was
+// under way there may have been so days ago.
+bool sysman_GoesOn();
 
 void sysman_OnStartupMessage(const TaskMessageBody& body);
 void sysman_OnMinimalModeMessage(const TaskMessageBody& body);

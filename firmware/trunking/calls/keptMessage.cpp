@@ -4,8 +4,6 @@
 
 #include "cp/task/powerDown.h"
 #include "pers/core/modes.h"
-#include "pers/interface/modeMessages.h"
-#include "platform/osBoot.h"
 #include "storage/flash/clientRegion.h"
 #include "trunking/calls/callRetry.h"
 #include "trunking/calls/currentRequest.h"
@@ -37,10 +35,7 @@ void callMgr_KeepWaitingMessage() {
 
 void callMgr_SendKeptMessage(bool isNewSystem) {
     const TrunkCallRecord message = std::exchange(kept(), {});
-    // Behind a change from channels to the system it may be one of the day before.
-    const bool isByEngineStart =
-        osTask_HasRestarted() && sysman_GetStoredStartMode() == START_MODE_NONE;
-    if (!isByEngineStart || isNewSystem) return;
+    if (!sysman_GoesOn() || isNewSystem) return;
     if (message.kind == TRUNK_REQUEST_STATUS) (void)callMgr_RequestStatus(message, false);
     if (message.kind == TRUNK_REQUEST_SHORT_DATA) (void)callMgr_RequestText(message);
 }

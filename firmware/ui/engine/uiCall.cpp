@@ -2,8 +2,8 @@
 #include <utility>
 
 #include "dmr/conventional/dmrMessages.h"
+#include "pers/core/modes.h"
 #include "pers/interface/trunkNotices.h"
-#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
@@ -203,7 +203,7 @@ bool uiState_UnitLastCallEmpty() { return self.last.name.length == 0; }
 // Whom PTT calls for some seconds behind a call, it still calls when an engine start has ended
 // that, but not the next day, nor at the first engine start then.
 void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
-    const bool isOver = restored && uiCfg_PartyHoldSeconds() != 0 && !osTask_HasRestarted();
+    const bool isOver = restored && uiCfg_PartyHoldSeconds() != 0 && !sysman_GoesOn();
     if (isOver) return uiReq_StoreCallRecord({});
     keep(self.stored, call);
 }
@@ -211,7 +211,7 @@ void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
     const bool isForSeconds =
         uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
     // A status or text may have failed since, or with the start: nobody says that it was sent.
-    const bool goesOn = osTask_HasRestarted() && call.status == TRUNK_CATEGORY_CALL;
+    const bool goesOn = sysman_GoesOn() && call.status == TRUNK_CATEGORY_CALL;
     if (restored && isForSeconds && !goesOn) return uiReq_StoreLastCall({});
     self.last = call;
     end(self.last.name);

@@ -3,9 +3,9 @@
 #include <cstring>
 #include <utility>
 
+#include "pers/core/modes.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/trunkNotices.h"
-#include "platform/osBoot.h"
 #include "platform/osTimer.h"
 #include "ui/engine/uiEvents.h"
 #include "ui/home/home.h"
@@ -234,7 +234,7 @@ bool offersLastCall() {
 
 // An engine start has ended a call: PTT is still meant for its party.
 bool isBehindCall() {
-    return osTask_HasRestarted() && (hasCaller() || (offersLastCall() && uiCfg_LastCallMode1()));
+    return sysman_GoesOn() && (hasCaller() || (offersLastCall() && uiCfg_LastCallMode1()));
 }
 
 // It doesn't come back behind that party, nor amid a text.
