@@ -159,6 +159,26 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
     }
 }
 
+TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {
+    const FleetMemory<unsigned> starts;
+    const auto part = [&] {
+        constexpr const char* CHANGES[] = {"Settings/Trunked mode", "Settings/Conventional mode"};
+        const unsigned start = starts.records[0]++;
+        sim_RunFor(8000);
+        if (start == std::size(CHANGES)) {
+            EXPECT_EQ(simPanel_Text(), "Simplex / Local / Zones  Menu");
+            return;
+        }
+        if (start == 0) simPanel_Press("down");
+        user_Chooses(CHANGES[start]);
+        simPanel_Press("right");
+        sim_RunFor(10'000);
+        ADD_FAILURE() << "it hasn't restarted";
+    };
+    const auto beginsAnew = [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); };
+    sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
+}
+
 TEST(Power, AnEmptyBatteryDecidesOnlyAboutTheNextStart) {
     constexpr uint16_t FIXED = 1, LAST = 2;
     Personality pages = pages_Default();

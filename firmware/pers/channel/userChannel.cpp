@@ -214,7 +214,7 @@ Choice choiceOfSystem() {
         case SYSTEM_CONVENTIONAL_HELD:
             return withList(readItem(PERS_ITEM_START_CHANNEL));
         case SYSTEM_CONVENTIONAL: {
-            const bool stays = dbGet_StartsWhereItWas() || osTask_HasRestarted();
+            const bool stays = dbGet_StartsWhereItWas() || sysman_GoesOn();
             const Choice last = stays ? lastChoice() : Choice{};
             return isEmpty(last) ? configuredChoice() : last;
         }
