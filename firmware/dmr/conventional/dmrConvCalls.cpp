@@ -59,8 +59,8 @@ constinit struct {
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
     bool hasChosen;        // another party than that of the call, or none
-    bool hasLeftOver;      // the call, amid speech that is heard again; a choice since then stays
     RadioChannel channel;  // to which that belongs
+    bool hasCutIn;         // he has chosen it amid speech, which is soon found again
     struct {
         DmrTrackedCall party;  // whom PTT still calls, though his hang time is over
         RadioChannel channel;
@@ -207,12 +207,16 @@ bool followOurCall(const Heard& heard) {
     return true;
 }
 
-void beginCall(const Heard& heard) {
+// The speech amid which the user has chosen a unit: he hears the rest, and PTT still calls his
+// choice.
+bool isOldSpeech(const Heard& heard) {
     const bool isSame = heard.source == self.call.source && hasSameDestination(heard);
-    const bool goesOn = std::exchange(self.hasLeftOver, false) && isSame && !heard.ended;
-    if (goesOn && isUnitChosen() && heard.priority != DMR_PRIORITY_EMERGENCY) {
+    return isSame && !heard.ended && isUnitChosen() && heard.priority != DMR_PRIORITY_EMERGENCY;
+}
+
+void beginCall(const Heard& heard) {
+    if (std::exchange(self.hasCutIn, false) && isOldSpeech(heard))
         return setState(OURS, heard.source);
-    }
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
     if (heard.group && heard.destination == DMR_ALL_CALL && heard.ended) return setState(NO_CALL);
     const bool isForUs = dmrConv_IsForThisRadio(heard.destination, heard.group);
@@ -552,7 +556,7 @@ void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
     const bool isCalledSinceChoice =
         isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
-    self.hasLeftOver = self.state == OURS;
+    self.hasCutIn = self.state == OURS;
     // PERS also says so behind a call that has ended by itself.
     if (self.state != NO_CALL || self.own.destination != 0) self.late.untilMs = 0;
     if (!dmrConv_VoiceActive()) self.own = {};
