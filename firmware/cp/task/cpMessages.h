@@ -240,7 +240,7 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     uint32_t destination;
     bool group;
     bool confirmed;
-    bool withoutPreamble;
+    bool isAnswer;        // whoever has asked listens: it goes out at once, without preambles
     bool yieldsToCalls;   // refused until nobody may be answered any more
     bool isForHelp;       // the place of somebody in need, who waits for no more than a pause
     bool isSentOnce;      // else it waits for others' speech; a datagram also if that covers it

@@ -202,8 +202,8 @@ std::optional<DmrConvTransmission> dmrConv_BuildDatagram(const DataSendBlock& re
         .flags = flags,
         .destination = destination,
         .pdu = pdu,
-        .force = request.withoutPreamble,
-        .preambles = request.withoutPreamble ? DMR_PREAMBLES_NONE : preambles,
+        .force = request.isAnswer,
+        .preambles = request.isAnswer ? DMR_PREAMBLES_NONE : preambles,
         .params = {
             .sourcePort = SHORT_DATA_PORT, .destinationPort = SHORT_DATA_PORT, .lastOctetBits = 8}};
 }

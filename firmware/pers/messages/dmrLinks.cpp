@@ -216,7 +216,7 @@ void locBearer_OnChannelReady(ChannelSelection selection) {
         if (selection == SELECTION_SAME) pers_CancelPendingSelection(nullptr);  // the scan goes on
         return finish(bytes, LOCREP_FAILED);
     }
-    const ChannelUserOps& ops = block.withoutPreamble ? answerOps : bearerOps;
+    const ChannelUserOps& ops = block.isAnswer ? answerOps : bearerOps;
     cpReq_SendBlock40(bytes, ops, false, block, TX_KIND_OWN_DATA, false);
 }
 
@@ -241,7 +241,7 @@ void locBearer_Start(LocationPdu pdu) {
                              .size = pdu.size,
                              .destination = destination,
                              .group = pdu.toGroup || destination == 0,
-                             .withoutPreamble = pdu.isAnswer,
+                             .isAnswer = pdu.isAnswer,
                              .yieldsToCalls = pdu.yieldsToCalls,
                              .isForHelp = pdu.isForHelp,
                              .isSentOnce = pdu.isSentOnce};
