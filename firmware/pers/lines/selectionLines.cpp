@@ -145,7 +145,10 @@ void selLine_OnInput(const InputFunctionEvent&) {
     self.isSettling = true;
 }
 
-bool selLine_KeyWaits() { return self.isAwaited = self.isSettling; }
+bool selLine_KeyWaits() {
+    self.isAwaited = self.isSettling;
+    return self.isAwaited;
+}
 
 bool selLine_Restart() {
     self.code = readCode();
