@@ -119,7 +119,7 @@ void storeByte(PersItem item, uint8_t value) { persStore_SaveItem(item, &value, 
 void stopChannel() {
     pers_PostRequest1c9c(OutputRequest{.function = OUTPUT_FN_RADIO_ON, .active = false});
     dataLink_CloseAll();
-    if (rxCall_IsInCall()) chanLevel_StaysOpen();
+    if (rxCall_IsInCall()) chanLevel_StaysOpen();  // he may answer behind an engine start
     // The call log takes nothing more in the mode that follows.
     rxCall_RequestEnd(RX_END_MISSED);
     callSess_FlushMissedCandidate();

@@ -56,7 +56,7 @@ constinit struct {
     uint32_t level;
     bool evaluated;
     bool wasOpen;          // in a call or by its user, until a restart
-    bool scanWasOpen;      // which goes on then
+    bool scanGoesOn;       // then, and opens it once it begins
     uint8_t users;         // MonitorUser, added up
     uint64_t helpUntilMs;  // till then somebody may need it, and mustn't be missed
     Hearing hearing;
@@ -361,11 +361,11 @@ void chanLevel_Init() {
 void chanLevel_StaysOpen() { keptOpen() = 1; }
 void chanLevel_AfterStart(bool goesOn, bool scans) {
     self.wasOpen = std::exchange(keptOpen(), 0) != 0 && goesOn;
-    self.scanWasOpen = scans;
+    self.scanGoesOn = scans;
 }
-// It has ended all calls.
+// That ends all calls, also the one before the restart.
 void chanLevel_OnScanBegins() {
-    if (std::exchange(self.scanWasOpen, false) && self.wasOpen) chanLevel_Open(MONITOR_FOR_CALL);
+    if (std::exchange(self.scanGoesOn, false) && self.wasOpen) chanLevel_Open(MONITOR_FOR_CALL);
 }
 
 uint32_t chanLevel_GetLevel() { return self.level; }

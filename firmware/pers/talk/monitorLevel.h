@@ -41,7 +41,7 @@ bool chanLevel_IsOpenForHelp();   // for a call that comes from somebody in need
 bool chanLevel_OpenForTalkKey();  // false: it was open already
 
 void chanLevel_Init();
-void chanLevel_StaysOpen();                          // over a restart: a call may still be answered
+void chanLevel_StaysOpen();                          // over a restart that follows
 void chanLevel_AfterStart(bool goesOn, bool scans);  // on the channel where the radio was before
 void chanLevel_OnScanBegins();
 uint32_t chanLevel_GetLevel();  // 0 to CHANNEL_LEVEL_MONITOR
