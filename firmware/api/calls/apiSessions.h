@@ -5,8 +5,8 @@
 
 extern const ApiFamily api_Sessions;
 
-// An ordinary one, for another group that is chosen: else the talk key would go on there. True: it
-// still stands, as long as the user talks in it.
+// Another group is chosen. An ordinary call of the former one would get the user's next words, so
+// it ends first, but not amid his speech. True: it still stands.
 bool api_LeavesGroupCall();
 
 enum SessionProgress : uint32_t {  // as the responses of SIP (RFC 3261)

@@ -321,9 +321,9 @@ ApiResult getItems(const ApiQuery& query, ApiAnswer& answer) {
     return (api_QueryCount(query) == 1 ? answers<getItem> : answers<getBlock>)(query, answer);
 }
 
-// Amid the user's speech an analog channel stays, and a group's call would take his next words,
+// Amid the user's speech an analog channel stays, and his group's call would get his next words,
 // too.
-bool isTooEarly() {
+bool mustWait() {
     if (self.listType == LIST_TRUNK_GROUPS) return api_LeavesGroupCall();
     return pers_RefusesChannelChoice() && !dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
 }
@@ -337,7 +337,7 @@ ApiResult selectItem(const ApiQuery& query) {
     ApiResult result = findIndex(query, &index);
     if (result.outcome == OUTCOME_DONE) result = fetchBlock(query, index, 1);
     if (result.outcome != OUTCOME_DONE) return result;
-    if (static_cast<int32_t>(index) != self.currentIndex && isTooEarly()) return API_WAIT;
+    if (static_cast<int32_t>(index) != self.currentIndex && mustWait()) return API_WAIT;
     self.nextSelectMs = osClock_Milliseconds() + SELECT_PAUSE_MS;
     if (self.listType == LIST_CHANNELS) {
         askLists(ListSelectRequest{.slot = self.slot});
