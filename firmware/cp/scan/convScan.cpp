@@ -67,7 +67,7 @@ constinit struct {
         ScanEntryRef talkBack;  // where it has gone for PTT; also counts as a landing
         bool isOnLanding;       // of the two, the present one
         bool wasHeard;          // somebody, or a message has come, since it stands there
-        bool isForRequest;      // nobody: the radio alone has answered something
+        bool isForRequest;      // nobody: the radio has only answered a request
         uint64_t sinceMs;
         uint64_t untilMs;   // until then an answer to speech is awaited; 0: to none
         uint64_t heardMs;   // when the present sound, or the last one, began
@@ -515,9 +515,11 @@ void standOnChannel() {
     endLook(self.current);
     const bool votes = votesHere();
     const ScanEntryRef before = talkBackChannel();
-    // Behind a vote it is where that stood last.
-    const bool isBack = self.stand.isOnLanding && self.current == self.stand.landing;
-    if (!votes && self.use != USED_AFTER_VOTE && !(isBack && !self.stand.wasHeard))
+    // Behind a vote it is where that stood last. A channel where nobody has been heard yet may be
+    // left again for the one before, which a look from there doesn't forget.
+    const bool isBackInSilence =
+        self.stand.isOnLanding && self.current == self.stand.landing && !self.stand.wasHeard;
+    if (!votes && self.use != USED_AFTER_VOTE && !isBackInSilence)
         self.activeBefore = std::exchange(self.lastActive, self.current);
     updateLanding(before, !votes);
     if (self.use == USED_AFTER_VOTE) {
@@ -916,9 +918,9 @@ void convScan_OnNews() {
     self.stand.isForRequest = false;
 }
 
-// The repeater still sends for a moment.
 void convScan_OnOwnAnswer() {
-    constexpr uint64_t LONGEST_REQUEST_MS = 3000, TAIL_MS = 600;
+    constexpr uint64_t LONGEST_REQUEST_MS = 3000;
+    constexpr uint64_t TAIL_MS = 600;  // of a repeater, which would stop the scan again
     const uint64_t nowMs = osClock_Milliseconds();
     const bool isRecent = nowMs - self.stand.sinceMs < LONGEST_REQUEST_MS;
     if (!self.stand.landing.exists() || self.stand.wasHeard || !isRecent) return;
