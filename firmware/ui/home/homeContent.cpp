@@ -231,11 +231,10 @@ bool offersLastCall() {
     return !uiState_UnitLastCallEmpty() && !call_IsSending() &&
            uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
 }
+bool offersItBehindCall() { return offersLastCall() && uiCfg_LastCallMode1(); }
 
 // An engine start has ended a call: PTT is still meant for its party.
-bool isBehindCall() {
-    return sysman_GoesOn() && (hasCaller() || (offersLastCall() && uiCfg_LastCallMode1()));
-}
+bool isBehindCall() { return sysman_GoesOn() && (hasCaller() || offersItBehindCall()); }
 
 // It doesn't come back behind that party, nor amid a text.
 bool showsOwnName() {
@@ -264,8 +263,7 @@ constexpr Content rules[] = {
     {HOME_DIVERTED, [] { return self.diversion.status != 0; }, home_ShowScanStatus},
     {HOME_DO_NOT_DISTURB, [] { return home_PendingA() && home_PendingB(); }, home_ShowPendingFlags},
     {HOME_LAST_CALLER, hasCaller, home_ShowCallParties},
-    {HOME_LAST_CALL, [] { return offersLastCall() && uiCfg_LastCallMode1(); },
-     showLastCallForAWhile},
+    {HOME_LAST_CALL, offersItBehindCall, showLastCallForAWhile},
 };
 
 struct Style {
@@ -339,7 +337,7 @@ void home_Refresh() {
     // These may stand for long: last call and last caller beneath them are over in their time.
     const bool isLasting =
         self.code == HOME_UNREAD || self.code == HOME_DIVERTED || self.code == HOME_DO_NOT_DISTURB;
-    if (isLasting && offersLastCall() && uiCfg_LastCallMode1()) home_StartHoldTimer();
+    if (isLasting && offersItBehindCall()) home_StartHoldTimer();
     if (isLasting && hasCaller()) startPartyTimer();
     if (self.marker) home_SetSoftKeyA(LABEL_RESET, HOME_RESETS_MARKER);
     if (self.code != HOME_NOTICE) home_FilterChannelMode();
