@@ -15,7 +15,7 @@ namespace {
 
 // With other fields it needs another format there.
 constexpr const char* KEPT_MESSAGE = "waitingMessage";
-static_assert(sizeof(TrunkCallRecord) <= 1200);
+static_assert(sizeof(TrunkCallRecord) == 1192);
 
 TrunkCallRecord& kept() {
     uint32_t size;
