@@ -144,7 +144,7 @@ void awaitTurnAgain(uint32_t longestMs) {
     awaitTurn();
 }
 
-// With such a lock-out nobody talks over them, nor does a message cover them.
+// Where PTT waits for the end of analog speech, messages do, too.
 bool areAnalogRadiosHeard() {
     return ctxParam_ChannelValue() == CHANNEL_BUSY_LOCKOUT_BUSY && chanStat_IsBusy() &&
            chanStat_BusyBySource() == BUSY_FREE;

@@ -446,7 +446,7 @@ void tellWhoAskedForIt(bool wasConnected, TrunkEvent event) {
 }
 
 // Whoever still holds his key had words for that party, and none for a group that he comes to next.
-// He may have pressed it since he has hung up himself.
+// Who has hung up himself may have pressed it since, for the group.
 bool wasForOneInVain(TrunkEvent event) {
     const TrunkCallRecord& request = callMgr_GetCurrentRequest();
     constexpr uint16_t FOR_OTHERS = TRUNK_FLAG_GROUP | TRUNK_FLAG_ALL | TRUNK_FLAG_EMERGENCY;

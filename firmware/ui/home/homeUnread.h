@@ -7,7 +7,7 @@
 void uiState_OnMessage1C94(const CallLogSnapshot& log);  // the log has changed, or was moved in
 bool uiState_ComposeRows();                              // false: there is none to show
 
-void uiState_WriteSender(const CallLogSnapshot& log, std::span<char> text);
+void uiState_WriteSender(const CallLogSnapshot& log, std::span<char> text);  // a name, or "Phone"
 
 bool uiState_ScrollsUnread();  // the scroll keys move through the log
 void uiState_ScrollUp();
