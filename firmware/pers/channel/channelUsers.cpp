@@ -29,7 +29,7 @@ static_assert(CHANNEL_USERS <= REQUESTER_KEY_GENERIC);  // which is nobody's of 
 constexpr ptrdiff_t MOST_AT_ONCE = 5;
 constexpr uint32_t CANCEL_GUARD_MS = 70'000;  // longer than the longest tail, of 65,535 ms
 constexpr uint32_t LONGEST_KEPT_MS = 2000;
-constexpr uint32_t LONGEST_END_MS = 1000;
+constexpr uint32_t LONGEST_END_MS = 1000;  // of speech, until it has left the air
 constexpr uint32_t NOT_ON_CHANNEL = 0x100;
 
 struct ChannelUser {

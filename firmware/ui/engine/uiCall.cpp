@@ -201,7 +201,7 @@ const UiLastCallRecord& uiState_LastCall() { return self.last; }
 bool uiState_UnitLastCallEmpty() { return self.last.name.length == 0; }
 
 // Whom PTT calls for some seconds behind a call, it still calls when an engine start has ended
-// that, but not the next day, nor at the first engine start then.
+// that. Behind a switch-off he is forgotten for good: the next engine start would bring him back.
 void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
     const bool isOver = restored && uiCfg_PartyHoldSeconds() != 0 && !sysman_GoesOn();
     if (isOver) return uiReq_StoreCallRecord({});
