@@ -237,7 +237,7 @@ TEST(Lines, TheEmergencyButtonCountsWhenItIsHeld) {
     }
 }
 
-// Both reach the radio within one tick then.
+// PTT arrives in the very tick in which they have stood still for long enough.
 TEST(Lines, WhoTalksAsTheyChooseAChannelDoesSoThere) {
     const auto wire = [](Personality& pages) {
         wireSpare(pages, 29);
@@ -248,18 +248,18 @@ TEST(Lines, WhoTalksAsTheyChooseAChannelDoesSoThere) {
         }
     };
     const auto talks = [] {
-        static bool level;
-        SimEvent turn{.run = [](SimEvent*) { pins_SetLevel(pinOf[SPARE], level = !level); }};
+        SimEvent turn{
+            .run = [](SimEvent*) { pins_SetLevel(pinOf[SPARE], !pins_Level(pinOf[SPARE])); }};
         SimEvent press{.run = [](SimEvent*) { panel_Do("talk on"); }};
         sim_StartRadio();
-        for (uint32_t step = 0; step < 160; step++) {
+        for (RawTime underWay = 400; underWay < 1100; underWay += 50) {
             sim_RunFor(1500);
             const ChannelEntry before = pers_GetUserChannel();
-            const RawTime turns = simClock_Now() + osClock_MsToRaw(200 + step % 20) / 2;
-            simClock_At(&turn, turns);
-            simClock_At(&press, turns + osClock_MsToRaw(200 + step / 20 * 10));
+            const RawTime tick = (simClock_Now() / SIM_TICK + 1) * SIM_TICK;
+            simClock_At(&turn, tick + SIM_TICK / 2);
+            simClock_At(&press, tick + 21 * SIM_TICK - underWay);
             sim_RunFor(1200);
-            EXPECT_NE(pers_GetUserChannel(), before) << step;
+            EXPECT_NE(pers_GetUserChannel(), before) << underWay;
             panel_Do("talk off");
         }
     };
