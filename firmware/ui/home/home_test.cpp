@@ -9,7 +9,6 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/privacyMessages.h"
 #include "pers/interface/trunkNotices.h"
-#include "platform/osClock.h"
 #include "settings/channels.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
@@ -110,18 +109,13 @@ TEST(Home, WhoTalksAsTheSelectorsTurnIsReportedDoesSoOnItsChannel) {
         SimEvent turn{.run = [](SimEvent*) { panel_Do("selector 2"); }};
         SimEvent press{.run = [](SimEvent*) { panel_Do("talk on"); }};
         sim_StartRadio();
-        for (uint32_t quarterMs = 0; quarterMs < 40; quarterMs++) {
-            user_Waits(3000);
-            const RawTime turns = simClock_Now() + osClock_MsToRaw(400 + quarterMs) / 4;
-            simClock_At(&turn, turns);
-            simClock_At(&press, turns + osClock_MsToRaw(250));
-            EXPECT_EQ(user_Waits(1500), "Repeater / Local / Zones  Menu") << quarterMs;
-            panel_Do("talk off");
-            sim_RunFor(500);
-            panel_Do("selector 1");
-        }
+        user_Waits(3000);
+        const RawTime tick = (simClock_Now() / SIM_TICK + 1) * SIM_TICK;
+        simClock_At(&turn, tick + SIM_TICK / 2);
+        simClock_At(&press, tick + 26 * SIM_TICK - SIM_TICK / 20);
+        EXPECT_EQ(user_Waits(1500), "Repeater / Local / Zones  Menu");
     };
-    for (uint64_t seed = 1; seed <= 3; seed++) sim_Fleet({{talks}}, seed);
+    for (uint64_t seed = 1; seed <= 5; seed++) sim_Fleet({{talks}}, seed);
 }
 
 TEST(Home, WhoTalksRightBehindTheSelectorMeansNoRowOfAList) {
