@@ -1928,8 +1928,7 @@ TEST(Bearers, WhoeverNeedsHelpIsBackWithThoseWhoHaveHeardItBehindAnEngineStart) 
                 app.put("emergency/v0/intent");
                 EXPECT_TRUE(bearer.await("talk"));
                 sim_RunUntil(RESTARTS_MS);
-                panel_Do("ignition off 1000");
-                sim_RunFor(10'000);
+                eachStart_GoOff("ignition off 1000");
             }
             EXPECT_TRUE(bearer.await("taken", 8000));
             EXPECT_TRUE(bearer.await("talk"));

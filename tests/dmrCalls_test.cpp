@@ -575,9 +575,7 @@ TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
         simPanel_Hold("talk", 1000);
         sim_RunFor(6000);
         if (start == std::size(BREAKS)) return;
-        panel_Do(BREAKS[start]);
-        sim_RunFor(30'000);
-        ADD_FAILURE() << "it hasn't gone off";
+        eachStart_GoOff(BREAKS[start]);
     };
     const auto onChannel = [](Personality& pages) {
         pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
@@ -593,8 +591,7 @@ TEST(DmrCalls, WhoSwitchesOffRightBehindWordsForHimAloneFindsThemInTheCallLog) {
         if (fleetUser_NowMs() < OFF_MS) {
             sim_RunUntil(OFF_MS);
             EXPECT_EQ(simPanel_Text(), "Call from / Base / End");
-            panel_Do("ignition off 8000");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 8000");
         }
         EXPECT_TRUE(simPanel_WaitFor("Missed call / Base", 5000)) << simPanel_Text();
     };

@@ -589,8 +589,7 @@ TEST(DmrSiteCalls, WhoStartsHisEngineAmidHisGroupsCallHearsTheRestOfIt) {
     const auto driver = [] {
         if (fleetUser_NowMs() < STARTS_MS) {
             sim_RunUntil(STARTS_MS);
-            panel_Do("ignition off 1000");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 1000");
         }
         sim_RunFor(HEARS_MS - fleetUser_NowMs());
         EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, hears");

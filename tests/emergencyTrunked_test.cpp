@@ -1857,8 +1857,7 @@ TEST(TrunkedEmergencies, GoOnAtOnceWhereTheRadioReportsThatItIsSwitchedOff) {
             sim_RunUntil(CALLS_MS);
             pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
             sim_RunUntil(STARTS_MS);
-            panel_Do("ignition off 500");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 500");
         }
         EXPECT_LT(fleetUser_NowMs(), IS_BACK_MS);
         sim_RunFor(3000);

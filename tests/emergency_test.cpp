@@ -1190,8 +1190,7 @@ TEST(Emergency, IsStillShownToWhoeverSwitchesOffWhileItRings) {
             return;
         }
         ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
-        panel_Do("ignition off 1000");
-        sim_RunFor(5000);
+        eachStart_GoOff("ignition off 1000");
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, victim, simDmr_OnlyAlarms),
                {[=] { eachStart_Run(colleague); },

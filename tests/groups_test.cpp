@@ -773,9 +773,7 @@ TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
         sim_RunFor(5000);
         EXPECT_EQ(reports(), 1u) << site.printed();
         simClock_At(&closeDoor, simClock_Now() + osClock_MsToRaw(1000));
-        panel_Do("ignition off 2000");
-        sim_RunFor(10'000);
-        ADD_FAILURE() << "it hasn't gone off";
+        eachStart_GoOff("ignition off 2000");
     };
     const auto change = [](Personality& pages) {
         constexpr uint16_t SPARE = 8;

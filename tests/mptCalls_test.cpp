@@ -1008,8 +1008,7 @@ TEST(MptCalls, WhoeverStartsHisEngineAmidHisGroupsCallHearsTheRestOfItUnlessHeHa
                 sim_RunUntil(STARTS_MS - 1000);
                 if (hasLeft) simPanel_Press("left");
                 sim_RunUntil(STARTS_MS);
-                panel_Do("ignition off 1000");
-                sim_RunFor(10'000);
+                eachStart_GoOff("ignition off 1000");
             }
             sim_RunFor(HEARS_MS - fleetUser_NowMs());
             EXPECT_NE(panelSays("audio", HEARS_37), hasLeft);

@@ -381,9 +381,7 @@ TEST(MptMessages, WhatWaitsForTheSiteAsTheEngineIsStartedGoesOutBehindItButNotTh
                 user_Chooses(row.menu);
                 simPanel_Press(row.keys);
                 sim_RunFor(2000);
-                panel_Do(row.isOff);
-                sim_RunFor(30'000);
-                ADD_FAILURE() << "it hasn't gone off";
+                eachStart_GoOff(row.isOff);
             }
             sim_RunFor(5000);
             site.type("level -70");

@@ -465,8 +465,7 @@ TEST(Position, WhoseEngineStartsWhileOthersTalkHasHisRadioBackAtOnce) {
     const auto driver = [=] {
         if (fleetUser_NowMs() < STARTS_MS) {
             sim_RunUntil(STARTS_MS);
-            panel_Do("ignition off 500");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 500");
         }
         EXPECT_LT(fleetUser_NowMs(), IS_BACK_MS);
     };

@@ -145,9 +145,7 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
             }
             EXPECT_EQ(simPanel_Text() == chosen, starts < 2) << isTrunked << simPanel_Text();
             if (starts == std::size(BREAKS)) return;
-            panel_Do(BREAKS[starts++]);
-            sim_RunFor(30'000);
-            ADD_FAILURE() << "it hasn't gone off";
+            eachStart_GoOff(BREAKS[starts++]);
         };
         const auto beginsAnew = [=](Personality& pages) {
             pages.set(powerUp_last, 0, 0, 0);

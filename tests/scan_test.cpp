@@ -523,9 +523,7 @@ TEST(Scan, AnswersWhomItHasHeardLastAlsoBehindAnEngineStartAndWithOtherMembers) 
             }
             EXPECT_EQ(talk(), start < 2 ? row.name : row.first) << start;
             if (start == std::size(BREAKS)) return;
-            panel_Do(BREAKS[start]);
-            sim_RunFor(30'000);
-            ADD_FAILURE() << "it hasn't gone off";
+            eachStart_GoOff(BREAKS[start]);
         };
         sim_Fleet({{[&] { eachStart_Run(driver); }}});
     }

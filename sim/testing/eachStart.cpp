@@ -41,3 +41,11 @@ void eachStart_Run(const std::function<void()>& part) {
         ASSERT_NE(end, EXIT_FAILURE);
     }
 }
+
+void eachStart_GoOff(const char* panelCommand) {
+    constexpr uint32_t LONGEST_MS = 30'000;
+    panel_Do(panelCommand);
+    sim_RunFor(LONGEST_MS);
+    ADD_FAILURE() << "it hasn't gone off";
+    _exit(EXIT_FAILURE);
+}

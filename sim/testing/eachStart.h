@@ -4,3 +4,5 @@
 #include <functional>
 
 void eachStart_Run(const std::function<void()>& part);
+// Within its part: it loses ignition or supply, as this command of its panel says.
+[[noreturn]] void eachStart_GoOff(const char* panelCommand);

@@ -83,9 +83,7 @@ TEST(TalkAround, AndLowPowerOutliveAnEngineStartButNoNight) {
         EXPECT_EQ(talksOn(), start < 2 ? 4402u : 4302u) << start;
         EXPECT_EQ(limitMode_IsOn(), start < 2) << start;
         if (start == std::size(BREAKS)) return;
-        panel_Do(BREAKS[start]);
-        sim_RunFor(30'000);
-        ADD_FAILURE() << "it hasn't gone off";
+        eachStart_GoOff(BREAKS[start]);
     };
     const auto onRepeater = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); };
     sim_Fleet({{[&] { eachStart_Run(part); }, onRepeater}});
@@ -97,8 +95,7 @@ TEST(LowPower, OutlivesAnEngineStartInATrunkedSystem) {
         sim_RunFor(3000);
         if (!std::exchange(hasStarted.records[0], true)) {
             ask(FunctionRequest{.function = FUNCTION_LOW_POWER, .action = FUNCTION_ON});
-            panel_Do("ignition off 800");
-            sim_RunFor(30'000);
+            eachStart_GoOff("ignition off 800");
         }
         EXPECT_TRUE(limitMode_IsOn());
     };
@@ -112,8 +109,7 @@ TEST(TalkAround, ThatIsKeptOverChangesOfChannelIsSoBehindAnEngineStart) {
         sim_RunFor(3000);
         if (!std::exchange(hasStarted.records[0], true)) {
             ask(FunctionRequest{.function = FUNCTION_TALK_AROUND_KEPT, .action = FUNCTION_ON});
-            panel_Do("ignition off 800");
-            sim_RunFor(30'000);
+            eachStart_GoOff("ignition off 800");
         }
         ask(ChannelRequest{.entry = SIMPLEX});
         ask(ChannelRequest{.entry = REPEATER});
