@@ -794,8 +794,7 @@ TEST(Selcall, ThatRingsAsItsRadioIsSwitchedOffIsInTheCallLog) {
         if (fleetUser_NowMs() < OFF_MS) {
             while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
             ASSERT_TRUE(simPanel_Text().ends_with("Answer")) << simPanel_Text();
-            panel_Do("ignition off 1000");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 1000");
         }
         sim_RunFor(3000);
         simPanel_Press("f4");
@@ -819,14 +818,12 @@ TEST(Selcall, WhoStartsHisEngineAmidACallOnAQuietChannelStillHearsHisPartner) {
     const auto waitUntil = [](uint32_t ms) {  // his radio's clock begins anew
         while (fleetUser_NowMs() < ms) sim_RunFor(100);
     };
-    bool rings = false, scans = false;
-    const auto called = [&] {
+    const auto called = [=](bool rings, bool scans) {
         if (fleetUser_NowMs() < STARTS_MS) {
             if (scans) simPanel_Press("f2");
             if (!rings) simDmr_Talk(7000, 9000);
             waitUntil(STARTS_MS);
-            panel_Do("ignition off 700");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 700");
         }
         waitUntil(TALKS_MS + 500);
         EXPECT_NE(audioPage_Text(), "speaker closed\n");
@@ -845,12 +842,12 @@ TEST(Selcall, WhoStartsHisEngineAmidACallOnAQuietChannelStillHearsHisPartner) {
         pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 8);
         pages.set(scanList_withSelected, 0, 0, 1);
     };
-    for (const auto& [isUnanswered, isInScan] :
-         {std::pair{false, false}, {true, false}, {false, true}, {true, true}}) {
-        rings = isUnanswered;
-        scans = isInScan;
-        SCOPED_TRACE(std::string(rings ? "rings" : "answered") + (scans ? ", scans" : ""));
-        sim_Fleet({{calls, quiet}, {[&] { eachStart_Run(called); }, quiet}});
+    for (const bool rings : {false, true}) {
+        for (const bool scans : {false, true}) {
+            SCOPED_TRACE(std::string(rings ? "rings" : "answered") + (scans ? ", scans" : ""));
+            const auto driver = [=] { eachStart_Run([=] { called(rings, scans); }); };
+            sim_Fleet({{calls, quiet}, {driver, quiet}});
+        }
     }
 }
 
