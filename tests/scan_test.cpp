@@ -1333,7 +1333,7 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
     }
 }
 
-// Its user learns nothing of it, and still answers whom he has heard.
+// Its user learns nothing of it. PTT answers whom he has heard, or who has written to him since.
 TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
     const auto change = [](uint16_t channel) {
         return [channel](Personality& pages) {
