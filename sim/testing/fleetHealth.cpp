@@ -58,11 +58,11 @@ constexpr struct {
 
 using Holders = std::map<std::vector<uint32_t>, int>;  // blocks by the calls that took them
 
-constexpr size_t MOST_OF_PACKETS = 20'000;  // bytes, also of connections that are still open
+constexpr size_t MOST_PACKET_BYTES = 20'000;  // more than at the start: of open connections
 
 struct {
     Holders atStart, counted;
-    size_t packetsAtStart;
+    size_t packetBytesAtStart;
 } self;
 
 std::string placesOf(std::vector<uint32_t> returns) {
@@ -107,7 +107,7 @@ bool fleetHealth_Transmits() {
 
 void fleetHealth_NoteHeap() {
     self.atStart = holders();
-    self.packetsAtStart = lwip_stats.mem.used;
+    self.packetBytesAtStart = lwip_stats.mem.used;
 }
 
 std::string fleetHealth_Heap() {
@@ -122,7 +122,7 @@ std::string fleetHealth_Heap() {
         if (std::ranges::any_of(keepers, allows)) continue;
         complaint += "\n    " + std::to_string(more) + " more blocks are held by" + places;
     }
-    if (lwip_stats.mem.used > self.packetsAtStart + MOST_OF_PACKETS)
+    if (lwip_stats.mem.used > self.packetBytesAtStart + MOST_PACKET_BYTES)
         complaint += "\n    packets take " + std::to_string(lwip_stats.mem.used) + " bytes";
     return complaint;
 }

@@ -4,7 +4,7 @@
 #include <string>
 
 void fleetHealth_NoteHeap();     // soon after the start
-std::string fleetHealth_Heap();  // what holds more of it since then
+std::string fleetHealth_Heap();  // who holds more of it than then
 
 // It is in service with its transmitter off, has its heap as it was, and has recorded no error that
 // faults of the air and of those around it don't explain.
