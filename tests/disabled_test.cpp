@@ -126,8 +126,7 @@ void withAllServices(Personality& pages) {
     pages.set(ports_asksAnswer, 0, 0, 0);
     pages.set(profile_textAllowed, 1, 0, 1);
     pages.set(profile_textKind, 1, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
-    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    simDmr_AllowPositions(pages);
     pages.set(dataLink_driver, 1, 0, DATA_LINK_DRIVER_FRAMED);
     pages.set(dataLink_syncWord, 1, 0, 0xB433);
     pages.set(dataLink_slot, 1, 0, 20);

@@ -349,9 +349,7 @@ void choose(Personality& pages, std::mt19937 chance) {
 }
 
 void reportPositions(Personality& pages) {
-    constexpr uint32_t LIP = 6, KEY = 1;
-    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, LIP);
-    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, KEY);
+    simDmr_AllowPositions(pages);
     pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
     pages.set(reportTriggers_everySeconds, 0, 0, 10);
 }

@@ -342,8 +342,7 @@ TEST(DmrSpeech, RadioThatLetsEverybodyFinishSendsNoMessageOverAnalogSpeech) {
     const auto change = [](Personality& pages) {
         for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER})
             pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
-        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        simDmr_AllowPositions(pages);
     };
     for (const bool isReport : {false, true}) {
         for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {

@@ -59,16 +59,12 @@ uint32_t recordOf(const Personality& pages, const char* table, const std::string
 }
 
 void startOnDmr(Personality& pages) { pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT); }
-void allowLocations(Personality& pages, uint32_t key = 1) {
-    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
-}
 void bePolite(Personality& pages) {
     pages.set(channel_busyLockout, recordOf(pages, "channel", "Tracking"), 0,
               CHANNEL_BUSY_LOCKOUT_BUSY);
 }
 void reportEmergencies(Personality& pages) {
-    allowLocations(pages);
+    simDmr_AllowPositions(pages);
     pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
     pages.set(reportTriggers_emergency, 0, 0, 1);
 }
@@ -251,7 +247,7 @@ TEST(Position, IsToldFromWhenTheControllerBringsIt) {
     const auto reportsOnDmr = [&](Personality& pages) {
         reports(pages);
         startOnDmr(pages);
-        allowLocations(pages);
+        simDmr_AllowPositions(pages);
     };
     sim_Fleet({{isBrought, reportsOnDmr}, {hears, reportsOnDmr}});
 
@@ -437,7 +433,7 @@ void switchOffAt(uint32_t ms) {
     sim_RunFor(6000);
 }
 void reportSwitchingOff(Personality& pages) {
-    allowLocations(pages);
+    simDmr_AllowPositions(pages);
     pages.set(reportTriggers_switchOff, 0, 0, 1);
 }
 
@@ -890,7 +886,7 @@ TEST(Position, AlongWithSpeechIsPartOfAnOverBehindWhichTheMonitorStaysOpen) {
 
 TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
     const auto allows = [](uint32_t key) {
-        return [key](Personality& pages) { allowLocations(pages, key); };
+        return [key](Personality& pages) { simDmr_AllowPositions(pages, key); };
     };
     // Each answer comes as "w07", the unit and the short report, with its longitude in 25 bits.
     const auto dispatcher = [] {
@@ -917,7 +913,7 @@ TEST(Position, IsAskedForOnDmrWhereThePagesAllowIt) {
 }
 
 TEST(Position, AQuestionOnDmrThatSpeechCoversIsAnsweredBehindIt) {
-    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto withLocations = [](Personality& pages) { simDmr_AllowPositions(pages); };
     const auto dispatcher = [] {
         LocationPort port;
         sim_RunUntil(10'000);
@@ -940,7 +936,7 @@ TEST(Position, AQuestionOnDmrThatSpeechCoversIsAnsweredBehindIt) {
 
 // The answer waits for nobody's turn: it is repeated until it arrives.
 TEST(Position, AnAnswerOnDmrThatSpeechCoversComesRightBehindIt) {
-    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto withLocations = [](Personality& pages) { simDmr_AllowPositions(pages); };
     const auto dispatcher = [] {
         LocationPort port;
         sim_RunUntil(10'000);
@@ -953,7 +949,7 @@ TEST(Position, AnAnswerOnDmrThatSpeechCoversComesRightBehindIt) {
 }
 
 TEST(Position, AQuestionOnDmrBesideAMessageThatWaitsForOthersIsRefused) {
-    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto withLocations = [](Personality& pages) { simDmr_AllowPositions(pages); };
     const auto talks = [] {
         SimController().ask("d72004");
         simDmr_Talk(3000, 13'000);
@@ -973,9 +969,9 @@ TEST(Position, AQuestionOnDmrBesideAMessageThatWaitsForOthersIsRefused) {
 }
 
 TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
-    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto withLocations = [](Personality& pages) { simDmr_AllowPositions(pages); };
     const auto withoutReceiver = [](Personality& pages) {
-        allowLocations(pages);
+        simDmr_AllowPositions(pages);
         pages.set(gps_on, 0, 0, 0);
     };
     const auto dispatcher = [] {
@@ -996,7 +992,7 @@ TEST(Position, ADispatcherOnDmrSaysHowOftenAUnitReports) {
 // They hear it in the same moment, and nobody repeats a report.
 TEST(Position, AGroupThatADispatcherTellsHowOftenToReportIsHeard) {
     constexpr uint32_t ENDS_MS = 70'000;
-    const auto withLocations = [](Personality& pages) { allowLocations(pages); };
+    const auto withLocations = [](Personality& pages) { simDmr_AllowPositions(pages); };
     const auto dispatcher = [] {
         LocationPort port;
         sim_RunUntil(5000);
@@ -1031,7 +1027,7 @@ TEST(Position, OnDmrAnEmergencySaysFirstWhereTheRadioIs) {
     for (const bool byKeyAlone : {false, true}) {
         SCOPED_TRACE(byKeyAlone);
         const auto withLocations = [byKeyAlone](Personality& pages) {
-            allowLocations(pages);
+            simDmr_AllowPositions(pages);
             if (!byKeyAlone) pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
             pages.set(reportTriggers_emergency, 0, 0, 1);
         };
@@ -1204,7 +1200,7 @@ TEST(Position, WhoeverPressesPttAsNobodyOnDmrAcknowledgesAReportIsHeard) {
     };
     const auto toNobodyByLip = [](Personality& pages) {
         pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-        allowLocations(pages);
+        simDmr_AllowPositions(pages);
         pages.set(profile_reportTriggers, SIM_DMR_PROFILE, 0, 0);
         pages.set(dmrProfile_fixedCallOn, SIM_DMR_SETTINGS, 0, 1);
         pages.set(dmrProfile_fixedCall, SIM_DMR_SETTINGS, 0, 2009);
@@ -1285,7 +1281,7 @@ TEST(Position, ThoseWhoWaitForACallReportOneAfterTheOther) {
         pages.set(reportTriggers_everySeconds, 0, 0, 35);
         pages.set(reportTriggers_jitter, 0, 0, 1);
     };
-    const auto receives = [](Personality& pages) { allowLocations(pages); };
+    const auto receives = [](Personality& pages) { simDmr_AllowPositions(pages); };
     const auto listens = [] { sim_RunUntil(62'000); };
     const auto dispatcher = [] {
         LocationPort port;
@@ -1306,7 +1302,7 @@ TEST(Position, ThoseWhoWaitForACallReportOneAfterTheOther) {
 // The report waits a moment until it is known whether anybody talks there.
 TEST(Position, ChannelsAreChosenOneAfterTheOtherWhereOneIsDueOnDmr) {
     const auto reports = [](Personality& pages) {
-        allowLocations(pages);
+        simDmr_AllowPositions(pages);
         pages.set(reportTriggers_everySeconds, 0, 0, 10);
     };
     const auto chooses = [] {

@@ -1338,8 +1338,7 @@ TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
     const auto change = [](uint16_t channel) {
         return [channel](Personality& pages) {
             pages.set(powerUp_channel, 0, 0, channel);
-            pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-            pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+            simDmr_AllowPositions(pages);
             scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, WITH_CTCSS});
         };
     };

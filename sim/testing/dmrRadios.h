@@ -45,6 +45,13 @@ inline void simDmr_WantsAnswers(Personality& pages) {
     pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
 }
 
+// It tells its place, on requests too (LIP). `key` is that of its `reportTriggers`.
+inline void simDmr_AllowPositions(Personality& pages, uint32_t key = 1) {
+    constexpr uint32_t LIP = 6;
+    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, LIP);
+    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, key);
+}
+
 inline void simDmr_Talk(uint32_t fromMs, uint32_t untilMs) {
     sim_RunUntil(fromMs);
     buttons_Talk(true);

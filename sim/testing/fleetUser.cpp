@@ -656,8 +656,7 @@ void reportPlaces(Personality& pages) {
     pages.set(reportTriggers_everySeconds, 0, 0, 45);
     pages.set(reportTriggers_jitter, 0, 0, 1);
     pages.set(reportTriggers_switchOff, 0, 0, 1);
-    pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
-    pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+    simDmr_AllowPositions(pages);
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
         pages.set(dataOptions_reportPrefix, system, 0, system == SIM_MPT);
         pages.set(dataOptions_reportUnit, system, 0, system == SIM_MPT ? 199 : 2000);
