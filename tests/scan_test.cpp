@@ -1382,6 +1382,30 @@ TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
     }
 }
 
+TEST(Scan, StaysForTheAnswerToWordsRightBehindADesksQuestion) {
+    const auto change = [](Personality& pages) {
+        pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);
+        pages.set(profile_locationParameter, SIM_DMR_PROFILE, 0, 1);
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, WITH_CTCSS});
+    };
+    const auto scanner = [] {
+        startWith(LIST_WATCH);
+        simDmr_Talk(15'000, 16'000);
+        sim_RunUntil(21'000);
+        EXPECT_TRUE(persScan_IsStopped());
+    };
+    const auto desk = [] {
+        SimController port;
+        port.ask("f061");
+        port.ask("w07011");
+        simDmr_Talk(4000, 5000);
+        sim_RunUntil(14'000);
+        port.send("w070300002001");
+        sim_RunUntil(21'000);
+    };
+    sim_Fleet({{scanner, change}, simDmr_Radio(SIM_DMR_DIRECT, desk, change)});
+}
+
 TEST(Scan, TakesTheFirstMessageThatItHearsOnADmrChannel) {
     const auto on = [](SceneChannel channel) {
         return [channel](Personality& pages) {

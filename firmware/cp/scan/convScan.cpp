@@ -225,7 +225,9 @@ void tellStands(const ScanEntryRef& entry, bool hasFound) {
 }
 
 void endTalk() {
-    if (self.talk == TALK_NOW) self.talk = TALK_OVER;
+    if (self.talk != TALK_NOW) return;
+    self.talk = TALK_OVER;
+    convScan_OnNews();  // he may be answered there
 }
 
 // A call that has held the scan there doesn't hold it elsewhere.

@@ -35,7 +35,7 @@ void convScan_OnPriorityTimer();
 void convScan_ExtendDwell();      // a DMR burst has come, and more will tell whose it is
 void convScan_OnReport();         // or a message for somebody else
 void convScan_OnOwnAnswer();      // to a request of which its user knows nothing
-void convScan_OnNews();           // its user is told of something that he may answer
+void convScan_OnNews();           // its user may answer something there, or be answered
 void convScan_OnMessage();        // a DMR one for this radio, often over before the level is known
 void convScan_RememberChecked();  // the present channel is the last one examined
 
