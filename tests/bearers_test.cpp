@@ -1974,6 +1974,30 @@ TEST(Bearers, WhoeverNeedsHelpStaysWhereSomebodyAnswersOrWhereHeHasCalledFirst) 
     }
 }
 
+TEST(Bearers, OneThatHangsBehindAnEngineStartInterruptsACallForHelpOnceAtMost) {
+    constexpr uint32_t OFF_MS = 9000;
+    const SimSite site("dmr");
+    const auto user = [&] {
+        const bool isFirstStart = fleetUser_NowMs() < OFF_MS;
+        SimApplication app;
+        SimBearer bearer;
+        sim_RunFor(3000);
+        bearer.join();
+        if (isFirstStart) {
+            EXPECT_EQ(bearer.choose(), "2.04");
+            app.put("emergency/v0/intent");
+            sim_RunUntil(OFF_MS);
+            panel_Do("ignition off 1000");
+            sim_RunFor(10'000);
+        }
+        bearer.isSilent = true;
+        sim_RunFor(25'000);
+        EXPECT_EQ(site.timesPrinted("2001 to 101, group call, emergency"), 2u) << site.printed();
+    };
+    sim_Fleet({{[&] { eachStart_Run(user); },
+                [](Personality& pages) { sim_PutIntoSystem(pages, SIM_DMR); }}});
+}
+
 TEST(Bearers, OneThatRefusesToCloseTheMicrophoneIsToldAgain) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -82,7 +82,7 @@ constinit struct {
 
     ExtBearerSelection remembered;  // the user's choice, while that bearer is away
     bool waitsForHelp;              // and for that bearer's service
-    bool isAnew;  // a restart amid an emergency has ended it, and it hasn't been taken since
+    bool isAnew;  // a restart amid an emergency has ended it, and the radio hasn't tried it since
     uint8_t resumeTries;
     TimeoutHolder resumeTimer = {.callback = onResumeTimer};
 
@@ -125,7 +125,6 @@ void makeActive(BearerChoice choice) {
     pers_SetActiveBearer(choice.bearer);
     osMsg_Send(TASK_ID_CP, TalkSourceInUse{.source = NO_TALK_KEY, .bearer = choice.bearer});
     if (bearer_IsOutside(choice.bearer)) {
-        self.isAnew = false;
         osMsg_Call<beacon_Start>(TASK_ID_CP);
     } else {
         osMsg_Call<beacon_Stop>(TASK_ID_CP);
@@ -243,6 +242,7 @@ void bearerSel_Enter(SwitchState state) {
             return;
         case SWITCH_TAKING:
             self.stepBearer = self.target.bearer;
+            self.isAnew = false;
             return extBearer_SetState(self.stepBearer, BEARER_TAKEN);
         case SWITCH_RETURNING_TO_AIR:
             return self.gate(GATE_TO_AIR, chooser, onGateAnswer);
@@ -404,6 +404,7 @@ void onWatchTimer(TimeoutHolder*) {
 
 void onResumeResult(SwitchResult result, BearerChoice choice, Requester requester) {
     if (!isSuccess(result) && ++self.resumeTries < MOST_RESUME_TRIES) {
+        self.waitsForHelp |= emerg_IsActive();
         return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
     }
     self.remembered = {};
