@@ -170,18 +170,19 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
 // The colleague's speech is found again behind each choice, and isn't what its user wants to
 // answer.
 TEST(Controller, CallsTheUnitThatItChoosesAnewAmidAColleaguesSpeech) {
-    for (const char* first : {"d72009", "d8102"}) {
-        const auto calls = [first] {
+    const std::vector<const char*> earlierChoices[] = {{"d72009"}, {"d8102"}, {"d72003", "d72002"}};
+    for (const auto& earlier : earlierChoices) {
+        const auto calls = [&] {
             SimController port;
             sim_RunUntil(4000);
-            port.send(first);
+            for (const char* line : earlier) port.ask(line, earlier.size() > 1 ? 100 : 0);
             port.ask("d72003", 1000);
             port.ask("f91", 1000);
         };
         const auto talks = [] { simDmr_Talk(3000, 7000); };
         const std::string air =
             sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, talks)});
-        EXPECT_NE(simDmr_Count(air, "burst 1 in slot 1 0300000007D30007D1"), 0u) << first;
+        EXPECT_NE(simDmr_Count(air, "burst 1 in slot 1 0300000007D30007D1"), 0u) << earlier.size();
     }
 }
 

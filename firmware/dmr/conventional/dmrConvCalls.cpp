@@ -556,7 +556,7 @@ void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
     const bool isCalledSinceChoice =
         isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
-    self.hasCutIn = self.state == OURS;
+    if (self.state == OURS) self.hasCutIn = true;
     // PERS also says so behind a call that has ended by itself.
     if (self.state != NO_CALL || self.own.destination != 0) self.late.untilMs = 0;
     if (!dmrConv_VoiceActive()) self.own = {};
