@@ -204,9 +204,6 @@ bool isEmpty(const Choice& choice) {
     return choice.channel == ACT_NO_TARGET && choice.list == ACT_NO_TARGET;
 }
 
-// One that the restart has interrupted, and that goes on where it was.
-bool callsForHelp() { return osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL; }
-
 Choice choiceOfSystem() {
     switch (sysman_ComputeSystemType()) {
         case SYSTEM_CONVENTIONAL_CHANNEL:
@@ -240,7 +237,7 @@ bool take(const Choice& choice) {
                        osTask_HasRestarted() && choice.channel == pers_GetUserChannel(), hasScan);
     }
     if (inFn_HelpWasDirect()) persRxOverride_Resume();
-    if (callsForHelp()) emergencyChannel_Resume();
+    if (inFn_HelpGoesOn()) emergencyChannel_Resume();
     if (hasChannel) pers_SelectUserChannel(choice.channel);
     if (hasScan) {
         persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr,

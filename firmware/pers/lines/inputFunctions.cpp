@@ -487,6 +487,7 @@ bool inFn_HoldIsActive() {
 
 EmergencyRequestCode inFn_HoldState() { return self.emergency.atStart; }
 bool inFn_IsCalledLate() { return self.emergency.isLate && kept() != EMERGENCY_CANCEL; }
+bool inFn_HelpGoesOn() { return osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL; }
 bool inFn_HelpWasDirect() {
     return self.emergency.atStart != EMERGENCY_CANCEL && self.emergency.wasDirect;
 }

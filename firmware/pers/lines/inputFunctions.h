@@ -15,7 +15,8 @@ bool inFn_RestartSelection();  // true: the lines have chosen the channel
 // The emergency line. It is active from its request on, or from switch-on if it was held then.
 bool inFn_HoldIsActive();
 EmergencyRequestCode inFn_HoldState();  // what it asked for at switch-on; at rest a cancel
-bool inFn_HelpWasDirect();              // a restart has interrupted it on talk-around
+bool inFn_HelpGoesOn();                 // a restart has interrupted an emergency
+bool inFn_HelpWasDirect();              // which was on talk-around
 void inFn_HoldOverride();               // an emergency runs, whoever began it: a press cancels it
 void inFn_HoldRelease();                // it ends
 // It outlasts a restart, whatever the cause, unless the radio has been switched off.

@@ -9,7 +9,6 @@
 #include "pers/lines/inputFunctions.h"
 #include "platform/BaseLibrary/boundedList.h"
 #include "platform/BaseLibrary/timeout.h"
-#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "trunking/bearers/beacon.h"
 #include "trunking/calls/callEvents.h"
@@ -466,7 +465,7 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
     self.gate = gate;
     self.autoAllowed = autoAllowed;
     self.remembered = remembered;
-    self.isAnew = isRemembering() && osTask_HasRestarted() && inFn_HoldState() != EMERGENCY_CANCEL;
+    self.isAnew = isRemembering() && inFn_HelpGoesOn();
     if (isRemembering()) self.active.chooser = BEARER_BY_USER;
     if (autoAllowed) announceAutomatic();
     if (extBearer_FindByName(remembered.name) != BEARER_NONE)  // it was here first
