@@ -81,7 +81,7 @@ constinit struct {
 
     ExtBearerSelection remembered;  // the user's choice, while that bearer is away
     bool waitsForHelp;              // and for that bearer's service
-    bool isAnew;  // a restart amid an emergency has ended it, and the radio hasn't tried it since
+    bool wasCutOff;                 // by a restart amid an emergency, and not tried since
     uint8_t resumeTries;
     TimeoutHolder resumeTimer = {.callback = onResumeTimer};
 
@@ -241,7 +241,7 @@ void bearerSel_Enter(SwitchState state) {
             return;
         case SWITCH_TAKING:
             self.stepBearer = self.target.bearer;
-            self.isAnew = false;
+            self.wasCutOff = false;
             return extBearer_SetState(self.stepBearer, BEARER_TAKEN);
         case SWITCH_RETURNING_TO_AIR:
             return self.gate(GATE_TO_AIR, chooser, onGateAnswer);
@@ -412,16 +412,18 @@ void onResumeResult(SwitchResult result, BearerChoice choice, Requester requeste
 
 bool isInNeedHere() { return emerg_IsActive() && !sigRec_HasNoService(); }
 
-// An emergency that is heard stays where it is. Behind a restart those who know of it are with the
-// bearer, as long as nobody else has answered.
-bool isHelped() {
-    const bool mayBeAlone = self.isAnew && osClock_Milliseconds() < STARTS_MS;
-    return isInNeedHere() && !(mayBeAlone && !callMgr_IsAnswered());
+// Those who know of his emergency are with the bearer, as long as nobody here has answered.
+bool isAloneInNeed() {
+    const bool maySoonGoBack = self.wasCutOff && osClock_Milliseconds() < STARTS_MS;
+    return isInNeedHere() && maySoonGoBack && !callMgr_IsAnswered();
 }
+
+// An emergency that is heard stays where it is.
+bool isHelped() { return isInNeedHere() && !isAloneInNeed(); }
 
 // Whoever has found somebody on another network meanwhile isn't cut off.
 void resume(uint32_t bearer) {
-    const bool isAlone = callMgr_HasFoundNobody() || (isInNeedHere() && !isHelped());
+    const bool isAlone = callMgr_HasFoundNobody() || isAloneInNeed();
     const bool isElsewhere = callMgr_HasCall() && !isAlone;
     if (isElsewhere && !bearerSel_IsActive(bearer) && !sigRec_HasNoService())
         return baseLib_TimeoutArm(&self.resumeTimer, RETRY_MS);
@@ -465,7 +467,7 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
     self.gate = gate;
     self.autoAllowed = autoAllowed;
     self.remembered = remembered;
-    self.isAnew = isRemembering() && inFn_HelpGoesOn();
+    self.wasCutOff = isRemembering() && inFn_HelpGoesOn();
     if (isRemembering()) self.active.chooser = BEARER_BY_USER;
     if (autoAllowed) announceAutomatic();
     if (extBearer_FindByName(remembered.name) != BEARER_NONE)  // it was here first
