@@ -1956,8 +1956,7 @@ TEST(Bearers, WhoeverNeedsHelpStaysWhereSomebodyAnswersOrWhereHeHasCalledFirst) 
             if (isFirstStart == hasCalledBefore) app.put("emergency/v0/intent");
             if (isFirstStart) {
                 sim_RunUntil(OFF_MS);
-                panel_Do(hasCalledBefore ? "ignition off 1000" : "ignition off 6000");
-                sim_RunFor(10'000);
+                eachStart_GoOff(hasCalledBefore ? "ignition off 1000" : "ignition off 6000");
             }
             while (fleetUser_NowMs() < JOINS_MS) sim_RunFor(100);
             bearer.join();

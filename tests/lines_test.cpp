@@ -541,8 +541,7 @@ TEST(Lines, ARadioThatWasHeldConventionalReturnsThoughTheLineWasLetGoMeanwhile) 
             if (start == BACK) in(100, hold);  // as the radio switches off
             panel_Do(start == BACK ? "ignition off 1000" : "line 36 1");
         }
-        sim_RunFor(10'000);
-        ADD_FAILURE() << "it hasn't restarted";
+        eachStart_AwaitEnd();
     };
     const auto change = [](Personality& pages) {
         constexpr uint32_t LAST = 1;

@@ -1028,8 +1028,7 @@ TEST(MptCalls, WhoeverHasBeenElsewhereSinceHisGroupsCallIsWithinReachAtOnce) {
         sim_RunFor(2000);
         user_Chooses(mode);
         simPanel_Press("right");
-        sim_RunFor(5000);
-        ADD_FAILURE() << "it hasn't restarted";
+        eachStart_AwaitEnd();
     };
     const auto member = [&] {
         const unsigned start = starts.records[0]++;

@@ -401,7 +401,7 @@ TEST(MptMessages, WhatWaitedForTheSiteTheDayBeforeIsNotSentOnceTheUserIsBackInHi
         sim_RunFor(3000);
         user_Chooses("Settings/Trunked mode");
         simPanel_Press("right");
-        sim_RunFor(10'000);
+        eachStart_AwaitEnd();
     };
     const auto writesStatus = [&] {
         sim_RunFor(3000);
@@ -410,8 +410,7 @@ TEST(MptMessages, WhatWaitedForTheSiteTheDayBeforeIsNotSentOnceTheUserIsBackInHi
         user_Chooses("Statuses/On site");
         simPanel_Press("down right 3 9 right");
         sim_RunFor(2000);
-        panel_Do("ignition off 12000");
-        sim_RunFor(30'000);
+        eachStart_GoOff("ignition off 12000");
     };
     const auto part = [&] {
         const unsigned start = starts.records[0]++;

@@ -170,8 +170,7 @@ TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {
         if (start == 0) simPanel_Press("down");
         user_Chooses(CHANGES[start]);
         simPanel_Press("right");
-        sim_RunFor(10'000);
-        ADD_FAILURE() << "it hasn't restarted";
+        eachStart_AwaitEnd();
     };
     const auto beginsAnew = [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); };
     sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});

@@ -93,7 +93,7 @@ void talk() {
     EXPECT_FALSE(callMgr_HoldFlag());
 }
 
-// Afterwards comes with each further start.
+// He calls Base, and his radio goes off as they talk. `afterwards` is for its further starts.
 void isOffAmidCall(void (*goesOff)(), void (*afterwards)(unsigned start)) {
     atBothSites([=](const Site& site) {
         const FleetMemory<unsigned> starts;
@@ -106,7 +106,7 @@ void isOffAmidCall(void (*goesOff)(), void (*afterwards)(unsigned start)) {
             EXPECT_SHOWN("Base / End", 8000);
             user_Waits(3000);
             goesOff();
-            sim_RunFor(20'000);
+            eachStart_AwaitEnd();
         };
         const auto base = [](TrunkedRadio&) {
             EXPECT_SHOWN("Reject  Answer", 20'000);
@@ -331,8 +331,7 @@ TEST(TrunkedKeypad, WhoeverRangAsTheRadioWasSwitchedOffIsNewsAfterwards) {
             if (fleetUser_NowMs() < OFF_MS) {
                 EXPECT_SHOWN("Reject  Answer", OFF_MS);
                 while (fleetUser_NowMs() < OFF_MS) sim_RunFor(100);
-                panel_Do("ignition off 1000");
-                sim_RunFor(10'000);
+                eachStart_GoOff("ignition off 1000");
             }
             EXPECT_SHOWN("Missed call / ", 20'000);
             user_Waits(2000);
@@ -368,8 +367,7 @@ TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEn
                       EXPECT_SHOWN("Clear  Menu", 10'000);
                       EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos) << start;
                       if (start != 1) return;
-                      panel_Do("ignition off 1000");
-                      sim_RunFor(10'000);
+                      eachStart_GoOff("ignition off 1000");
                   });
 }
 
@@ -384,7 +382,7 @@ TEST(TrunkedKeypad, WhoeverWentToHisChannelsAmidACallTalksToHisGroupWhenHeIsBack
                 user_Waits(5000);
                 user_Chooses("Settings/Trunked mode");
                 user_Presses("right");
-                sim_RunFor(10'000);
+                eachStart_AwaitEnd();
             }
             EXPECT_SHOWN("Clear  Menu", 10'000);
             EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos);
@@ -402,8 +400,7 @@ TEST(TrunkedKeypad, ATextThatStandsBehindAnEngineStartHidesNoLastCallerForLong) 
                 EXPECT_SHOWN("Reject  Answer", 20'000);
                 user_Presses("right");
                 EXPECT_SHOWN("Base / End");
-                panel_Do("ignition off 1000");
-                sim_RunFor(10'000);
+                eachStart_GoOff("ignition off 1000");
             }
             EXPECT_SHOWN("Hello", 10'000);
             EXPECT_FALSE(simPanel_WaitFor("Unit 200", 8000));
@@ -429,8 +426,7 @@ TEST(TrunkedKeypad, AStatusThatAnEngineStartHasEndedIsNotShownAsSent) {
                 EXPECT_SHOWN(site.system.home, 15'000);
                 user_Chooses("Contacts/Base/Send status/On site");
                 EXPECT_SHOWN("Sending status / Base / Cancel");
-                panel_Do("ignition off 1000");
-                sim_RunFor(10'000);
+                eachStart_GoOff("ignition off 1000");
             }
             EXPECT_FALSE(simPanel_WaitFor("Status sent", 8000));  // Base is switched off
         };

@@ -42,10 +42,14 @@ void eachStart_Run(const std::function<void()>& part) {
     }
 }
 
-void eachStart_GoOff(const char* panelCommand) {
+void eachStart_AwaitEnd() {
     constexpr uint32_t LONGEST_MS = 30'000;
-    panel_Do(panelCommand);
     sim_RunFor(LONGEST_MS);
-    ADD_FAILURE() << "it hasn't gone off";
+    ADD_FAILURE() << "it is still on";
     _exit(EXIT_FAILURE);
+}
+
+void eachStart_GoOff(const char* panelCommand) {
+    panel_Do(panelCommand);
+    eachStart_AwaitEnd();
 }

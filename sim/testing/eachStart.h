@@ -4,5 +4,6 @@
 #include <functional>
 
 void eachStart_Run(const std::function<void()>& part);
-// Within its part: it loses ignition or supply, as this command of its panel says.
-[[noreturn]] void eachStart_GoOff(const char* panelCommand);
+// Within its part: it is about to go off, or to restart. The test fails if it stays on.
+[[noreturn]] void eachStart_AwaitEnd();
+[[noreturn]] void eachStart_GoOff(const char* panelCommand);  // by ignition or supply

@@ -131,8 +131,7 @@ TEST(TalkAround, EndsAsItsUserGoesToATrunkedSystem) {
         }
         user_Chooses(start == 0 ? "Settings/Trunked mode" : "Settings/Conventional mode");
         simPanel_Press("right");
-        sim_RunFor(30'000);
-        ADD_FAILURE() << "it hasn't restarted";
+        eachStart_AwaitEnd();
     };
     const auto onRepeater = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, REPEATER); };
     sim_Fleet({{[&] { eachStart_Run(part); }, onRepeater}});
