@@ -1986,8 +1986,7 @@ TEST(Bearers, OneThatHangsBehindAnEngineStartInterruptsACallForHelpOnceAtMost) {
             EXPECT_EQ(bearer.choose(), "2.04");
             app.put("emergency/v0/intent");
             sim_RunUntil(OFF_MS);
-            panel_Do("ignition off 1000");
-            sim_RunFor(10'000);
+            eachStart_GoOff("ignition off 1000");
         }
         bearer.isSilent = true;
         sim_RunFor(25'000);
