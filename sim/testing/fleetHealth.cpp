@@ -25,6 +25,7 @@ constexpr struct {
 } explained[] = {
     {"52(", "a site that announces what makes no sense"},
     {"81(", "a site whose messages have fields that nobody knows"},
+    {"84(", "a site's announcement that was spoilt on the way, though its check fits"},
     {"88(", "a site that sends messages of unknown kinds"},
     {"153(", "a site that offers a call which nobody has asked for"},
     {"161(", "an application whose words aren't UTF-8"},
