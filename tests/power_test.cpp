@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/powerDown.h"
+#include "gps/reports/zoneMap.h"
 #include "hal/board/gpio.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
@@ -9,6 +10,7 @@
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
+#include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/systems.h"
 #include "sim/board/headChip.h"
@@ -126,7 +128,7 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     EXPECT_EQ(sim_Noted(), 2u);
 }
 
-// Where each switch-on is to begin on one channel, or in one group.
+// Where each switch-on is to begin on one channel, in one group, or where a location zone wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
     constexpr uint32_t AT_SWITCH_ON = 1;
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
@@ -134,7 +136,8 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         unsigned starts;
         char chosen[80];
     };
-    for (const bool isTrunked : {false, true}) {
+    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE };
+    for (const Beginning beginning : {ON_CHANNEL, IN_GROUP, BY_ZONE}) {
         const FleetMemory<Memory> memory;
         const auto part = [&] {
             auto& [starts, chosen] = memory.records[0];
@@ -143,15 +146,23 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
                 simPanel_Press("down");
                 snprintf(chosen, sizeof chosen, "%s", user_Waits(8000).c_str());
             }
-            EXPECT_EQ(simPanel_Text() == chosen, starts < 2) << isTrunked << simPanel_Text();
+            EXPECT_EQ(simPanel_Text() == chosen, starts < 2) << beginning << simPanel_Text();
             if (starts == std::size(BREAKS)) return;
             eachStart_GoOff(BREAKS[starts++]);
         };
         const auto beginsAnew = [=](Personality& pages) {
-            pages.set(powerUp_last, 0, 0, 0);
-            if (!isTrunked) return;
-            sim_PutIntoSystem(pages, SIM_DMR);
-            pages.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
+            if (beginning == ON_CHANNEL) pages.set(powerUp_last, 0, 0, 0);
+            if (beginning == IN_GROUP) {
+                sim_PutIntoSystem(pages, SIM_DMR);
+                pages.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
+            }
+            if (beginning == BY_ZONE) {  // outside the only one there is
+                pages.set(zonePoint_latitude, 0, 0, 0);
+                pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
+                pages.set(locationZone_points, 0, 0, 1);
+                pages.set(zoneDefault_kind, 0, 0, GEO_CHANNEL);
+                pages.set(zoneDefault_value, 0, 0, 1);
+            }
         };
         sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
     }

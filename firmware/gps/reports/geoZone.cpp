@@ -70,6 +70,7 @@ struct Run {  // what each start clears
     KeptZones current;  // ascending
     KeptZones applied;
     BoundedList<GeoZoneLogEntry, KEPT_ZONES> log;
+    bool isWhereItWas;  // behind an engine start, until it enters or leaves a zone
     bool isFirstChange = true;
     std::optional<GeoPlace> place;
     bool hasFix, isExternalValid, isSiteMatched;
@@ -209,6 +210,7 @@ void onZonesChanged(const MatchJob& job) {
     }
     setApplied(zones);
     self.run.isFirstChange = false;
+    self.run.isWhereItWas &= entered.zones.empty() && left.zones.empty();
 
     const GeoActionList bearers = geoZone_ChangedBearers(zones);
     const bool bearersFirst = !bearers.empty() && bearers[0].value == 0;
@@ -421,12 +423,12 @@ void onCandidateQuery(uint16_t number, uint8_t marginKm, void (*answer)(bool)) {
 
 }  // namespace
 
-void geoZone_Start(bool trunked, uint8_t system) {
+void geoZone_Start(bool trunked, uint8_t system, bool goesOn) {
     gps_RemoveLocationRequest(self.run.request);
     geoZone_ResetActions();
     zoneMap_Clear();
     self.start++;
-    self.run = {.trunked = trunked, .system = system};
+    self.run = {.trunked = trunked, .system = system, .isWhereItWas = goesOn};
     if (geoZone_GetZoneCount() == 0) return;
     readSaved();
     zoneMap_Load(onLoaded);
@@ -473,6 +475,14 @@ void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside) {
     self.savedZones.count -= std::ranges::remove(self.savedZones, zone).size();
     if (isInside && !self.savedZones.add(zone)) sysErr_Record(ERROR_TOO_MANY_ZONES, zone);
     store();  // a power cut may come, and then the zone of the last switch-off would count
+}
+
+bool geoZone_IsFromBeforeStart(const GeoSelection& selection) {
+    const GeoZoneSavedState& saved = self.saved;
+    const bool isSame =
+        selection.kind == saved.selectionKind && selection.firstValue() == saved.selectionValue;
+    const bool wasWithdrawn = saved.selectionKind == GEO_NOTHING;
+    return self.run.isWhereItWas && saved.mark == SAVED_MARK && (isSame || wasWithdrawn);
 }
 
 void geoZone_OnSelectionApplied(const GeoSelection& selection) {

@@ -3,7 +3,8 @@
 #pragma once
 #include "gps/reports/zoneActions.h"
 
-void geoZone_Start(bool trunked, uint8_t system);  // anew; nothing more without zones
+// Anew; nothing more without zones. goesOn: the engine has been started.
+void geoZone_Start(bool trunked, uint8_t system, bool goesOn);
 
 enum LocationMode : uint8_t {
     LOCATION_MODE_OFF,
@@ -31,5 +32,7 @@ void geoZone_AnswerCandidate(bool isOfUse);
 bool geoZone_HasFix();
 bool geoZone_HasBeenPlaced();  // a position has been matched since the start
 void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside);  // its actions have had their turn
+// It held when the engine was started; since then the user may have chosen another channel.
+bool geoZone_IsFromBeforeStart(const GeoSelection& selection);
 void geoZone_OnSelectionApplied(const GeoSelection& selection);
 void geoZone_OnQueueDrained();

@@ -173,7 +173,8 @@ void onRefresh() {
     const bool trunked = !sysman_IsNormalOperation() && paramDb_RecordCount(table_system) != 0;
     otap_PostEntityStart();
     fn20_OnNormalOperation();
-    geoZone_Start(!sysman_IsNormalOperation(), trunked ? dbGet_CurrentSelection() : 0);
+    geoZone_Start(!sysman_IsNormalOperation(), trunked ? dbGet_CurrentSelection() : 0,
+                  sysman_GoesOn());
     fnReq_Refresh();
     dataLink_SendDownNotice();
 }
