@@ -8,8 +8,10 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
+#include "settings/controls.h"
 #include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/systems.h"
@@ -24,6 +26,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
 #include "storage/config/persStore.h"
@@ -185,6 +188,31 @@ TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {
     };
     const auto beginsAnew = [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); };
     sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
+}
+
+// Else nobody hears whoever talks hands-free, or all hear whoever doesn't.
+TEST(Power, HandsFreeStaysAsItsUserHasItOverAnEngineStart) {
+    constexpr uint32_t START_MS = 6000;
+    for (const bool isOnAtStart : {false, true}) {
+        const FleetMemory<unsigned> starts;
+        const auto part = [&] {
+            constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
+            const unsigned start = starts.records[0]++;
+            sim_RunFor(START_MS);
+            if (start == 0)
+                pers_Post(DetectorRequest{.operation = DETECTOR_SWITCH, .value = !isOnAtStart});
+            sim_RunFor(1000);
+            panel_Do("speak on");
+            EXPECT_EQ(sim_TransmitsWithin(1000), isOnAtStart == (start == 2)) << start;
+            if (start == std::size(BREAKS)) return;
+            panel_Do(BREAKS[start]);
+            sim_RunFor(30'000);
+            ADD_FAILURE() << "it hasn't gone off";
+        };
+        sim_Fleet(
+            {{[&] { eachStart_Run(part); },
+              [=](Personality& pages) { pages.set(voiceKeying_atStart, 0, 0, isOnAtStart); }}});
+    }
 }
 
 TEST(Power, AnEmptyBatteryDecidesOnlyAboutTheNextStart) {

@@ -21,6 +21,7 @@ constexpr uint32_t NO_SPEECH_MS = 300;  // from the detector's start on
 constexpr int ERROR_OPERATION = 476;
 
 enum DetectorState : uint8_t { DETECTOR_OFF, DETECTOR_LISTENS, DETECTOR_HEARS };
+enum UsersChoice : uint8_t { NONE_YET, CHOSEN_ON, CHOSEN_OFF };  // since the radio was switched on
 
 constinit struct {
     struct {
@@ -159,18 +160,22 @@ void dspDet_OnDetectEnd() {
 
 void dspDet_ResetFlags() { self.pers.isEnabled = self.pers.isSuspended = false; }
 
-void dspDet_RestoreAtStart() {
-    uint8_t wasOn = 0;
-    persStore_ReadItem(PERS_ITEM_VOICE_DETECTOR_ON, &wasOn, sizeof wasOn);
-    if (wasOn || paramDb_ReadField(voiceKeying_atStart)) dspDet_Enable(false);
+void dspDet_RestoreAtStart(bool goesOn) {
+    UsersChoice choice = NONE_YET;
+    persStore_ReadItem(PERS_ITEM_VOICE_DETECTOR_ON, &choice, sizeof choice);
+    if (choice != NONE_YET && !goesOn) {
+        choice = NONE_YET;
+        store(PERS_ITEM_VOICE_DETECTOR_ON, choice);
+    }
+    const bool isSetOn = choice == NONE_YET && paramDb_ReadField(voiceKeying_atStart);
+    if (isSetOn || choice == CHOSEN_ON) dspDet_Enable();
 }
 
-void dspDet_Enable(bool isKept) {
+void dspDet_Enable() {
     if (!self.pers.knowsRange) tellCp(CP_MSG_VOICE_DETECTOR_REPORT);
     self.pers.isSuspended = false;
     self.pers.isEnabled = true;
     tellCp(CP_MSG_VOICE_DETECTOR_START);
-    if (isKept) store<uint8_t>(PERS_ITEM_VOICE_DETECTOR_ON, 1);
 }
 
 void dspDet_Disable() {
@@ -178,7 +183,12 @@ void dspDet_Disable() {
         tellSwitched(false);  // the CP task has nothing to tell
     dspDet_ResetFlags();
     tellCp(CP_MSG_VOICE_DETECTOR_STOP);
-    store<uint8_t>(PERS_ITEM_VOICE_DETECTOR_ON, 0);
+    store(PERS_ITEM_VOICE_DETECTOR_ON, NONE_YET);
+}
+
+void dspDet_Choose(bool on) {
+    on ? dspDet_Enable() : dspDet_Disable();
+    store(PERS_ITEM_VOICE_DETECTOR_ON, on ? CHOSEN_ON : CHOSEN_OFF);
 }
 
 bool dspDet_IsEnabled() { return self.pers.isEnabled; }
@@ -223,8 +233,7 @@ void dspDet_OnRequest(const DetectorRequest& request) {
                 pers_RequesterOf(request),
                 DetectorNotice{.operation = request.operation, .flag = self.pers.isEnabled});
         case DETECTOR_SWITCH:
-            if (request.value != 0) return dspDet_Enable(false);
-            return dspDet_Disable();
+            return dspDet_Choose(request.value != 0);
     }
 }
 

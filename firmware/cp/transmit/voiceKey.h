@@ -14,9 +14,10 @@ void dspDet_OnDetectEnd();
 
 // In PERS.
 void dspDet_ResetFlags();
-void dspDet_RestoreAtStart();
-void dspDet_Enable(bool isKept);  // over a restart
+void dspDet_RestoreAtStart(bool goesOn);
+void dspDet_Enable();
 void dspDet_Disable();
+void dspDet_Choose(bool on);  // as its user wants it; that outlasts an engine start
 bool dspDet_IsEnabled();
 void dspDet_Suspend();  // somebody talks with a key
 void dspDet_Resume();

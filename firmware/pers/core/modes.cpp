@@ -367,7 +367,7 @@ void enterOperatingKind(bool calibrated) {
             sysman_AssignSerialPorts();
             enterNormalMode();
             sysman_MarkModeEntered();
-            dspDet_RestoreAtStart();
+            dspDet_RestoreAtStart(sysman_GoesOn());
             break;
         case OPERATES_TRUNKED:
             enterMode(PERS_MODE_TRUNKED);
@@ -376,7 +376,7 @@ void enterOperatingKind(bool calibrated) {
             sysman_AssignSerialPorts();
             osMsg_SendEvent(TASK_ID_PERS, PERS_TRUNK_START);
             sysman_MarkModeEntered();
-            dspDet_RestoreAtStart();
+            dspDet_RestoreAtStart(sysman_GoesOn());
             break;
         case OPERATES_RESTRICTED:
             enterMode(PERS_MODE_RESTRICTED);

@@ -54,11 +54,11 @@ ActionResult endCall(const Press&) {
 
 ActionResult toggleHandsFree(const Press&) {
     if (dspDet_IsEnabled()) {
-        dspDet_Disable();
+        dspDet_Choose(false);
         return ACTION_DONE;
     }
     if (!callMgr_ServiceAvailable3() || callMgr_HoldFlag()) return ACTION_NOT_AVAILABLE;
-    dspDet_Enable(false);
+    dspDet_Choose(true);
     return ACTION_DONE;
 }
 
