@@ -169,20 +169,29 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
 
 // The colleague's speech is found again behind each choice, and isn't what its user wants to
 // answer.
-TEST(Controller, CallsTheUnitThatItChoosesAnewAmidAColleaguesSpeech) {
-    const std::vector<const char*> earlierChoices[] = {{"d72009"}, {"d8102"}, {"d72003", "d72002"}};
-    for (const auto& earlier : earlierChoices) {
+TEST(Controller, CallsWhomItChoosesAnewAmidAColleaguesSpeech) {
+    const struct {
+        std::vector<const char*> earlier;
+        const char* choice;
+        const char* called;
+    } cases[] = {{{"d72009"}, "d72003", "0300000007D3"},
+                 {{"d8102"}, "d72003", "0300000007D3"},
+                 {{"d72003", "d72002"}, "d72003", "0300000007D3"},
+                 {{}, "d8102", "000000000066"},
+                 {{"d72003"}, "d8102", "000000000066"}};
+    for (const auto& [earlier, choice, called] : cases) {
         const auto calls = [&] {
             SimController port;
             sim_RunUntil(4000);
             for (const char* line : earlier) port.ask(line, earlier.size() > 1 ? 100 : 0);
-            port.ask("d72003", 1000);
+            port.ask(choice, 1000);
             port.ask("f91", 1000);
         };
         const auto talks = [] { simDmr_Talk(3000, 7000); };
         const std::string air =
             sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, talks)});
-        EXPECT_NE(simDmr_Count(air, "burst 1 in slot 1 0300000007D30007D1"), 0u) << earlier.size();
+        const std::string header = std::string("burst 1 in slot 1 ") + called + "0007D1";
+        EXPECT_NE(simDmr_Count(air, header), 0u) << choice << " " << earlier.size();
     }
 }
 

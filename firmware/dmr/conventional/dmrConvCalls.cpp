@@ -23,10 +23,11 @@
 
 namespace {
 
-constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
-constexpr uint32_t HELP_HANG_MS = 7000;   // leaves room for texts before he talks again
-constexpr uint32_t SHOWN_MS = 5000;       // the display still names whom the Answer key was for
-constexpr uint32_t REACTION_MS = 350;     // until a user sees that his partner's name has gone
+constexpr uint32_t LEAST_HANG_MS = 3000;   // for the user's PTT
+constexpr uint32_t HELP_HANG_MS = 7000;    // leaves room for texts before he talks again
+constexpr uint32_t SHOWN_MS = 5000;        // the display still names whom the Answer key was for
+constexpr uint32_t REACTION_MS = 350;      // until a user sees that his partner's name has gone
+constexpr uint32_t FOUND_AGAIN_MS = 1500;  // at most, speech that goes on behind a choice
 
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
 constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
@@ -61,6 +62,7 @@ constinit struct {
     bool hasChosen;        // another party than that of the call, or none
     RadioChannel channel;  // to which that belongs
     bool hasCutIn;         // he has chosen it amid speech, which is soon found again
+    uint64_t groupChosenMs;
     struct {
         DmrTrackedCall party;  // whom PTT still calls, though his hang time is over
         RadioChannel channel;
@@ -207,11 +209,13 @@ bool followOurCall(const Heard& heard) {
     return true;
 }
 
-// The speech amid which the user has chosen a unit: he hears the rest, and PTT still calls his
-// choice.
+// The speech amid which the user has chosen a unit or a group: he hears the rest, and PTT still
+// calls his choice. That of a group has no hang time, so the next over isn't the old one.
 bool isOldSpeech(const Heard& heard) {
     const bool isSame = heard.source == self.call.source && hasSameDestination(heard);
-    return isSame && !heard.ended && isUnitChosen() && heard.priority != DMR_PRIORITY_EMERGENCY;
+    const bool isChosen =
+        isUnitChosen() || osClock_Milliseconds() < self.groupChosenMs + FOUND_AGAIN_MS;
+    return isSame && !heard.ended && isChosen && heard.priority != DMR_PRIORITY_EMERGENCY;
 }
 
 void beginCall(const Heard& heard) {
@@ -557,6 +561,7 @@ void dmrConv_Resume() {
     const bool isCalledSinceChoice =
         isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
     if (self.state == OURS) self.hasCutIn = true;
+    self.groupChosenMs = 0;
     // PERS also says so behind a call that has ended by itself.
     if (self.state != NO_CALL || self.own.destination != 0) self.late.untilMs = 0;
     if (!dmrConv_VoiceActive()) self.own = {};
@@ -569,6 +574,7 @@ void dmrConv_Resume() {
 void dmrConv_OnGroupChosen() {
     self.late.untilMs = 0;
     dmrConv_Resume();
+    self.groupChosenMs = osClock_Milliseconds();
 }
 
 void dmrConv_SendCallNotice(DmrNoticeKind kind, const DmrTrackedCall& call) {
