@@ -433,23 +433,32 @@ TEST_P(AtASite, AnApplicationChoosesAGroup) {
     });
 }
 
-TEST_P(AtASite, WhoeverTalksBehindAnApplicationsChoiceTalksToThatGroup) {
+TEST_P(AtASite, WhoeverTalksBehindTheChoiceOfAComputerTalksToThatGroup) {
     const Network& network = GetParam();
-    run([&](TrunkedRadio& radio) {
-        SimClient client;
-        const std::string selector = client.get("comms/v0").substr(5);
-        const auto talks = [&] {
-            panel_Do("talk on");
-            radio.listen(2000);
-            panel_Do("talk off");
-            radio.listen(2000);
-        };
-        talks();
-        EXPECT_FALSE(site.hasPrinted(network.nextCall));
-        EXPECT_EQ(client.put(selector + "?index=1"), "2.04");
-        talks();
-        EXPECT_TRUE(site.hasPrinted(network.nextCall));
-    });
+    for (const bool isTerminal : {false, true}) {
+        SCOPED_TRACE(isTerminal);
+        run([&](TrunkedRadio& radio) {
+            SimClient client;
+            const std::string selector = client.get("comms/v0").substr(5);
+            site.skipPrinted();
+            const auto talks = [&] {
+                panel_Do("talk on");
+                radio.listen(2000);
+                panel_Do("talk off");
+                radio.listen(2000);
+            };
+            talks();
+            EXPECT_FALSE(site.hasPrinted(network.nextCall));
+            if (isTerminal) {
+                radio.dial("*62*2");
+                radio.listen(1000);
+            } else {
+                EXPECT_EQ(client.put(selector + "?index=1"), "2.04");
+            }
+            talks();
+            EXPECT_TRUE(site.hasPrinted(network.nextCall));
+        });
+    }
 }
 
 TEST_P(AtASite, LowPowerHoldsForTheNextCallAndWithinOne) {

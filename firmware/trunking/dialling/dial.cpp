@@ -2,12 +2,14 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/core/everyMode.h"
 #include "pers/interface/listMessages.h"
 #include "pers/interface/textMessages.h"
+#include "platform/BaseLibrary/timeout.h"
 #include "settings/dialling.h"
 #include "storage/config/dbGet.h"
 #include "trunking/calls/callEvents.h"
@@ -17,8 +19,11 @@
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/statusRequests.h"
+#include "trunking/calls/trunkedKeys.h"
 #include "trunking/dialling/dialPlan.h"
 #include "trunking/dialling/storedNumbers.h"
+#include "trunking/dialling/trunkSettings.h"
+#include "trunking/groups/groupLists.h"
 #include "trunking/groups/selList.h"
 #include "trunking/reports/dispatcherReport.h"
 #include "trunking/reports/map27Terminal.h"
@@ -27,16 +32,46 @@ namespace {
 
 constexpr int ERROR_TERMINAL_KIND = 3628, ERROR_DIAL_STATUS = 3871;
 
+constexpr uint32_t LOOK_AGAIN_MS = 100;
+
+void choose(TimeoutHolder*);
+
+constinit struct {
+    TrunkSelectRequest choice;  // of a zone, a group or both; 0: the present one
+    bool leavesCall;
+    TimeoutHolder look{.callback = choose};
+} self{};
+
 // --- Local functions
+
+bool isOtherGroup(const TrunkSelectRequest& choice) {
+    return (choice.zone != 0 && choice.zone != trkScan_FirstLevel(0, true)) ||
+           (choice.group != 0 && choice.group != trkScan_SecondLevel(0, true));
+}
+
+// In the former group's call PTT would go on there. So the radio leaves an ordinary one, behind the
+// user's own words, and chooses once it is over.
+void choose(TimeoutHolder*) {
+    const bool isInCall = callPhase_IsConnected(tcfg_GetCallPhase()) &&
+                          callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !callMgr_IsEmergencyCall();
+    if (!isInCall || !isOtherGroup(self.choice)) {
+        self.leavesCall = false;
+        return pers_PostFor({baseLib_OwnUnitAddress(), 0}, self.choice);
+    }
+    if (!txKey_AnyGranted() && !std::exchange(self.leavesCall, true)) callMgr_SetBusy(false);
+    baseLib_TimeoutArm(&self.look, LOOK_AGAIN_MS);
+}
 
 TrunkOutcome callMgr_SendListRequest(TrunkOperation operation, uint16_t zone, uint16_t group) {
     constexpr uint32_t NOT_EXCLUSIVE = 2;
-    pers_PostFor({baseLib_OwnUnitAddress(), 0}, TrunkSelectRequest{.operation = operation,
-                                                                   .exclusive = NOT_EXCLUSIVE,
-                                                                   .zone = zone,
-                                                                   .group = group,
-                                                                   .delay = SEL_DELAY_2_S,
-                                                                   .commit = SEL_COMMIT_ANNOUNCES});
+    baseLib_TimeoutCancel(&self.look);
+    self.choice = {.operation = operation,
+                   .exclusive = NOT_EXCLUSIVE,
+                   .zone = zone,
+                   .group = group,
+                   .delay = SEL_DELAY_2_S,
+                   .commit = SEL_COMMIT_ANNOUNCES};
+    choose(nullptr);
     return TRUNK_ACCEPTED;
 }
 
