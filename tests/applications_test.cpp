@@ -370,6 +370,22 @@ TEST(Applications, HearNothingOfAStatusThatTheUserTriesAgainOrGivesUp) {
 }
 
 // Else it would go to others, who are on the former one.
+TEST(Applications, ChooseADmrChannelBehindAControllersSpeech) {
+    user_WithRadio([] {
+        SimController port;
+        port.ask("g020001", 1000);
+        SimApplication app;
+        const std::string selector = app.get("comms/v0").substr(5);
+        port.ask("f91", 1000);
+        app.send({.method = COAP_PUT, .path = selector + "?index=1"});
+        sim_RunFor(2000);
+        EXPECT_EQ(app.heard().find("2.04"), std::string::npos);
+        port.ask("f90", 2500);
+        EXPECT_NE(app.heard().find("2.04"), std::string::npos);
+        EXPECT_TRUE(simPanel_Text().starts_with("DMR repeater")) << simPanel_Text();
+    });
+}
+
 TEST(Applications, ATextRightBehindTheChoiceOfAChannelGoesThere) {
     const auto writes = [](SimApplication& app) {
         EXPECT_EQ(app.put(app.get("comms/v0").substr(5) + "?index=0"), "2.04");

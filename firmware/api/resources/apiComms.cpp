@@ -8,6 +8,7 @@
 #include "api/coap/coapExchange.h"
 #include "cp/channel/presentChannel.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/listMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -321,11 +322,13 @@ ApiResult getItems(const ApiQuery& query, ApiAnswer& answer) {
     return (api_QueryCount(query) == 1 ? answers<getItem> : answers<getBlock>)(query, answer);
 }
 
-// Amid the user's speech an analog channel stays, and his group's call would get his next words,
-// too.
+// Amid the user's speech an analog channel stays, amid a controller's any, and the user's group
+// call would get his next words, too.
 bool mustWait() {
     if (self.listType == LIST_TRUNK_GROUPS) return api_LeavesGroupCall();
-    return pers_RefusesChannelChoice() && !dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
+    const bool isControllers = pers_IsSerialTalkOn() || pers_IsSerialTalkEnding();
+    const bool isCutOff = !isControllers && dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
+    return pers_RefusesChannelChoice() && !isCutOff;
 }
 
 // The selector's current item follows once the radio has the channel.
