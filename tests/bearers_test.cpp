@@ -2231,6 +2231,26 @@ TEST(Bearers, WhoeverWritesLearnsThatItWasTakenThoughTheNoticeIsLostOrTheBearerH
     });
 }
 
+TEST(Bearers, ATextThatWasTakenCountsAsDeliveredThoughACallFollowsAtOnce) {
+    constexpr int32_t ANSWERED = 7, TAKEN = 1;
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delivers = false;
+        const std::string text = app.sendText("dmr-unit:9001", "Hello");
+        sim_RunFor(200);
+        const std::string sent = "texts/messages/send/" + std::to_string(bearer.lastId);
+        const api_BearerMessageResponse taken{true, TAKEN};
+        bearer.resources[sent + "/response"] = {205, example_Encode(taken)};
+        bearer.resources[sent].payload = example_Encode(api_BearerMessageInfo{true, ANSWERED});
+        bearer.changed(sent);
+        sim_RunFor(100);
+        bearer.type("call 101");
+        sim_RunFor(2000);
+        EXPECT_TRUE(app.text(text).starts_with("delivered")) << app.text(text);
+    });
+}
+
 TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -362,6 +362,7 @@ void bearerMsg_OnCreated(const ClientResponse& response, BearerTicket ticket) {
     const ObservationSpec spec = {.path = pathOf(Service, bearer, "/messages/send/%u", id),
                                   .handler = bearerMsg_OnSentState<Service>,
                                   .argument = ticket,
+                                  .pace = PACE_EVERY_CHANGE,
                                   .polls = true};
     if (!isLocated || !apiClient_Observe(&sending.observation, spec)) fail(Service);
 }

@@ -87,8 +87,10 @@ void bearerStatus_OnCreated(const ClientResponse& response, BearerTicket ticket)
     }
     if (!isLocated) return endSend(resultOfRefusal(response.code));
     self.send.id = id;
-    if (!apiClient_Observe(&self.sent,
-                           {.path = path, .handler = bearerStatus_OnSentState, .polls = true})) {
+    if (!apiClient_Observe(&self.sent, {.path = path,
+                                        .handler = bearerStatus_OnSentState,
+                                        .pace = PACE_EVERY_CHANGE,
+                                        .polls = true})) {
         endSend(BEARER_RESULT_FAILED);
     }
 }
