@@ -1495,6 +1495,27 @@ TEST(Bearers, TheRadiosPositionIsReportedEvery15Seconds) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, APositionThatIsDialledArrivesAndHoldsUpNobody) {
+    const struct {
+        SimSystem system;
+        const char *dialled, *position;
+    } rows[] = {{SIM_DMR, "*23*1*9001", "position to dmr-unit:9001: 48.13720 11.57550"},
+                {SIM_MPT, "*23*1*41", "position to mpt-unit:8393: 48.13720 11.57550"}};
+    for (const auto& row : rows) {
+        const auto test = [&row](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            gnssChip_SetPlace({48.1372, 11.5755});
+            scene.takeBearer();
+            terminal.dial(row.dialled);
+            EXPECT_TRUE(bearer.await(row.position));
+            EXPECT_EQ(user_Waits(500), "Position sent / Clear");
+            app.put(INTENT);
+            EXPECT_TRUE(bearer.await("talk", 500));
+        };
+        withRadio(test, pagesOn(row.system));
+    }
+}
+
 TEST(Bearers, PositionsTellOfAnEmergencyAlsoBehindTheFirstOneFromOutside) {
     Personality pages = pagesOn(SIM_DMR);
     pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);

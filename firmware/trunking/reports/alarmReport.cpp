@@ -47,7 +47,6 @@ struct StoredReportMode {
 };
 static_assert(sizeof(StoredReportMode) == 8);
 
-enum ReportClass : uint32_t { CLASS_HISTORY, CLASS_ANSWER, CLASS_TRIGGERED, CLASS_OWN_WISH };
 constexpr struct KindRow {
     AlarmReportKind kind;
     uint8_t code;  // on the air
@@ -470,11 +469,12 @@ void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t reportClass, uint32_t be
         return locRep_PostDeliveryResult(event == TRUNK_EVENT_DATA_SENT ? LOCREP_DELIVERED
                                                                         : LOCREP_FAILED);
     }
-    // The others have waited for the radio, except for the user's own. Whoever has it by now would
-    // take this for the result of his request.
-    const bool hasTurn =
-        callMgr_HeldPriority() == priorityByMode() && bearer == callCtl_GetActiveBearer();
-    if (reportClass != CLASS_OWN_WISH && hasTurn) callMgr_PostEvent(event);
+    // The others have waited for the radio, except for the user's own that he hasn't dialled.
+    // Whoever has it by now would take this for the result of his request.
+    const TrunkPriority turn =
+        reportClass == CLASS_OWN_WISH ? TRUNK_PRIORITY_POSITION : priorityByMode();
+    if (callMgr_HeldPriority() == turn && bearer == callCtl_GetActiveBearer())
+        callMgr_PostEvent(event);
 }
 
 // --- What a dispatcher sends

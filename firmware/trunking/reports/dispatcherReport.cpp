@@ -104,6 +104,10 @@ bool posRpt_SendHead() {
     const WaitingReport& report = *self.queue[0];
     const TrunkAddress to = trunkAddr_Join(report.target.address);
     const uint16_t flags = report.target.isGroup ? TRUNK_FLAG_GROUP : 0;
+    if (callMgr_GetStartRecord().callControlCapable) {  // over an outside bearer
+        return posRpt_SendAsReport(report.block, CLASS_OWN_WISH, to, flags,
+                                   callCtl_GetActiveBearer());
+    }
     if (tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT) {
         const bool isLong = report.reportKind == TRUNK_DATA_POSITION_FINE;
         return posRpt_SendAsShortData(&report.block, isLong ? REPORT_FORM_LONG : REPORT_FORM_SHORT,
