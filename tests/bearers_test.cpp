@@ -927,6 +927,23 @@ TEST(Bearers, GroupCallsOfOthersAreJoinedOrPutOff) {
     });
 }
 
+TEST(Bearers, WhoeverPressesPttBehindACallToAllTalksToHisGroup) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 10;  // so that the radio first reads of it below
+        bearer.type("call 101");
+        snprintf(bearer.session.called.uri[0], sizeof bearer.session.called.uri[0], "dmr-all");
+        const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+        bearer.resources[path].payload = example_Encode(bearer.session);
+        EXPECT_EQ(user_Waits(1000), "System call / 9001 / End  Menu");
+        bearer.type("hangup");
+        sim_RunFor(1000);
+        app.put(INTENT);
+        EXPECT_TRUE(bearer.await("call to dmr-group:101"));
+    });
+}
+
 TEST(Bearers, AnOfferAmongTheCallsOfOtherGroupsIsSeenThoughAnswersAreSlow) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;

@@ -51,7 +51,7 @@ uint16_t extOffer_Flags(const CallControlRecord& record) {
     uint16_t flags = record.priorityLevel;
     if (party != PARTY_UNIT) flags |= TRUNK_FLAG_GROUP;
     if (party != PARTY_UNIT && record.receiveOnly) flags |= TRUNK_FLAG_BROADCAST;
-    if (record.party.scheme == SCHEME_MPT_ALL) flags |= TRUNK_FLAG_ALL;
+    flags |= extAddr_CallFlags(record.party) & TRUNK_FLAG_ALL;
     if (record.emergency) flags |= TRUNK_FLAG_EMERGENCY;
     if (record.autoAnswer) flags |= TRUNK_FLAG_GUARDED;
     return flags;
