@@ -2246,6 +2246,27 @@ TEST(Bearers, ATextCountsAsDeliveredOnceItsReceiverHasAnswered) {
     });
 }
 
+TEST(Bearers, ATextToAGroupWaitsForNobodysAnswer) {
+    constexpr int32_t DELIVERED = 2;
+    const std::pair<SimSystem, const char*> groups[] = {{SIM_DMR, "dmr-group:101"},
+                                                        {SIM_MPT, "mpt-1343:90"}};
+    for (const auto& [system, group] : groups) {
+        const auto test = [to = group](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            bearer.delivers = false;
+            const std::string text = app.sendText(to, "Hello");
+            sim_RunFor(500);
+            const std::string path = "texts/messages/send/" + std::to_string(bearer.lastId);
+            bearer.resources[path].payload = example_Encode(api_BearerMessageInfo{true, DELIVERED});
+            bearer.changed(path);
+            sim_RunFor(1000);
+            EXPECT_TRUE(app.text(text).starts_with("delivered")) << app.text(text);
+        };
+        withRadio(test, pagesOn(system));
+    }
+}
+
 TEST(Bearers, WhoeverWritesLearnsThatItWasTakenThoughTheNoticeIsLostOrTheBearerHangs) {
     constexpr int32_t ANSWERED = 7, TAKEN = 1;
     withRadio([](Scene& scene) {

@@ -145,7 +145,7 @@ void send() {
     }
     const AddressScheme scheme = message.to.scheme;
     if (scheme == SCHEME_NONE || scheme > SCHEME_MPT_ALL) sysErr_Record(ERROR_PARTY_KIND, scheme);
-    self.reportWanted = scheme >= SCHEME_DMR_UNIT && scheme <= SCHEME_MPT_UNIT;
+    self.reportWanted = extAddr_IsTrunkUnit(scheme);  // a group has nobody who could answer for it
     self.isAtBearer = true;
     message.content.reportWanted = self.reportWanted;
     bearerMsg_PostSend(self.service, bearerSel_GetActive(), message);
