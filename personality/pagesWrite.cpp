@@ -525,6 +525,50 @@ struct Round {
     }
 };
 
+// Whoever takes a member out of a list leaves a gap among its places. Pages name the members in
+// their order alone, so these close up as if the list had been written anew.
+void closeGaps(const SchemaTable& table, size_t f, PersonalityRecord& list,
+               std::vector<PersonalityRecord>& places, const SchemaTable& ring) {
+    const SchemaField& field = table.fields[f];
+    const size_t next = *ring.find(ring.ring[0]), previous = *ring.find(ring.ring[1]);
+    const uint32_t begin = list.fields[*table.find(field.members[1])][0];
+    const uint32_t size = list.fields[*table.find(field.members[2])][0];
+    const uint32_t first = list.fields[f][0];
+    if (begin < ring.firstRecord || begin > places.size() || size > places.size() - begin) return;
+
+    std::vector<PersonalityRecord> members;
+    bool hasGaps = false;
+    for (uint32_t at = first; members.size() < size; at = places[at].fields[next][0]) {
+        if (at < begin || at - begin >= size) return;
+        if (at == first && !members.empty()) break;
+        hasGaps |= at != begin + members.size();
+        members.push_back(places[at]);
+    }
+    if (!hasGaps) return;
+    const auto count = static_cast<uint32_t>(members.size());
+    for (uint32_t i = 0; i < size; i++) {
+        std::string complaint;
+        PersonalityRecord& place = places[begin + i];
+        place = i < count ? members[i] : personality_NewRecord(ring, begin + i, "", complaint);
+        if (i >= count) continue;
+        place.fields[next][0] = begin + (i + 1) % count;
+        place.fields[previous][0] = begin + (i + count - 1) % count;
+    }
+    list.fields[f][0] = begin;
+}
+
+Personality withoutGaps(Personality personality) {
+    for (const SchemaTable& table : personality.schema->tables) {
+        for (size_t f = 0; f < table.fields.size(); f++) {
+            if (table.fields[f].members.empty()) continue;
+            const SchemaTable& ring = *personality.schema->find(table.fields[f].links[0]);
+            for (PersonalityRecord& list : personality.of(table))
+                closeGaps(table, f, list, personality.of(ring), ring);
+        }
+    }
+    return personality;
+}
+
 // Changes the pages in one directory until they say the right thing. False: they can't.
 bool writePages(const std::string& schema, const std::string& directory,
                 const Personality& personality, unsigned radio, Complaints& complaints) {
@@ -558,7 +602,7 @@ void pages_Write(const std::string& schema, const std::string& directory,
     std::filesystem::copy(directory, work, error);
     if (error) {
         complaints.push_back(directory + ": " + error.message());
-    } else if (!writePages(schema, work, personality, radio, complaints)) {
+    } else if (!writePages(schema, work, withoutGaps(personality), radio, complaints)) {
         complaints.insert(complaints.begin(), "these pages can't say what the radio holds");
     } else {
         PagesSource changed;

@@ -126,6 +126,24 @@ TEST(PagesWrite, AChangeIsMadeWhereItBelongs) {
     }
 }
 
+// In the radio, its neighbours stay where they were.
+TEST(PagesWrite, AChannelThatItsUserHasTakenOutOfAListIsGoneFromItsLine) {
+    const std::string three =
+        changed(page, "Simplex,Repeater   5", "Simplex,Repeater,\"Fire 1\"  5");
+    const Pages pages(three);
+    Personality personality = pages.read();
+    const auto set = [&](const char* name, const char* field, size_t record, uint32_t value) {
+        const SchemaTable& table = *personality.schema->find(name);
+        personality.of(table)[record].fields[*table.find(field)][0] = value;
+    };
+    for (const char* field : {"entry", "next", "previous"}) set("scanMember", field, 1, 0);
+    set("scanMember", "previous", 2, 3);
+    set("scanMember", "next", 3, 2);
+    set("scanList", "firstMember", 0, 2);
+    EXPECT_EQ(squeezed(pages.write(personality)),
+              squeezed(changed(three, "Simplex,Repeater,", "Repeater,")));
+}
+
 // Whoever makes more radios like the one that was read gives each of them numbers of its own.
 TEST(PagesWrite, WhatOneRadioHoldsServesItsWholeFleet) {
     constexpr unsigned READ = 7, OTHER = 9;
