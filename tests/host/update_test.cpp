@@ -62,6 +62,18 @@ TEST_F(UpdateProgram, MakesAnUpdateThatTheRadioTakesAndGivesBack) {
     EXPECT_TRUE(run("status").starts_with("active     none\n"));
 }
 
+// As whoever unpacks a new radio and programs it finds it.
+TEST_F(UpdateProgram, SignsForARadioThatHasGotItsFirstSettingsByCable) {
+    RunningProgram radio("radio", {"--state", folder.path, "--blank"});
+    radio.next("ready");
+    const std::string pages = DEFAULT_PAGES;
+    EXPECT_EQ(run("key >key && '" + runningProgram_Path("radio_program") + "' --state . '" + pages +
+                  "' >said && cp -r '" + pages + "' new && sed -i 's/440.1M/441.0M/' new/channels"),
+              "");
+    run("make U --pages '" + pages + "' new");
+    EXPECT_EQ(run("send U"), "sent\n");
+}
+
 TEST_F(UpdateProgram, TakesPagesThatHaveNumbersForASmallFleet) {
     RunningProgram radio("radio", {"--state", folder.path});
     radio.next("ready");

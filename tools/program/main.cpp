@@ -12,6 +12,7 @@
 #include "personality/pagePlaces.h"
 #include "personality/pagesWrite.h"
 #include "personality/unitLabel.h"
+#include "sim/boot/updateKey.h"
 #include "tools/program/port.h"
 #include "tools/program/transfer.h"
 #include "tools/stateDirectory.h"
@@ -104,10 +105,19 @@ bool hasFirstPortForCommands(const Personality& personality) {
            !(has("map27On", 1) && has("map27Port", 0));
 }
 
+// With which ./radio update signs for this radio.
+Elements ownersKey(const std::string& state) {
+    const std::string path = state + UPDATE_KEY_FILE;
+    std::error_code missing;
+    if (!std::filesystem::exists(path, missing)) return {};
+    const std::optional<UpdateKey> key = updateKey_Read(path);
+    return key ? Elements(key->point.begin(), key->point.end()) : Elements();
+}
+
 int download(Port& port, const Options& options, const Personality& personality) {
     Transferred sent{};
-    const std::string complaint =
-        transfer_ToRadio(port, personality, options.everything, showProgress, sent);
+    const std::string complaint = transfer_ToRadio(port, personality, options.everything,
+                                                   showProgress, sent, ownersKey(options.state));
     port_Leave(port, hasFirstPortForCommands(personality));
     if (!complaint.empty()) return refuse(complaint);
     if (!unitLabel_Write(options.state, *options.unit)) return EXIT_FAILURE;

@@ -264,9 +264,13 @@ struct Reading {
 }  // namespace
 
 std::string transfer_ToRadio(Port& port, Personality personality, bool everything,
-                             const TransferProgress& progress, Transferred& transferred) {
+                             const TransferProgress& progress, Transferred& transferred,
+                             const Elements& ownersKey) {
     Cable cable{port, progress};
     takeRadiosKey(cable, personality);
+    const KeyField key(*personality.schema);
+    if (cable.code == PORT_DONE && !ownersKey.empty() && !key.isNamedIn(personality))
+        key.in(personality.of(key.table)) = ownersKey;
     std::vector<Change> changes;
     for (uint8_t number = 0; number < DATABASES; number++) {
         Change change = compare(cable, personality, number, everything);

@@ -15,8 +15,10 @@ struct Transferred {
 };
 
 // What belongs to this one radio stays unless everything is asked for: its calibration, its serial
-// number, its user's own directory. A radio that has none gets them.
+// number, its user's own directory. A radio that has none gets them, and its owner's key for
+// updates.
 std::string transfer_ToRadio(Port& port, Personality personality, bool everything,
-                             const TransferProgress& progress, Transferred& transferred);
+                             const TransferProgress& progress, Transferred& transferred,
+                             const Elements& ownersKey = {});
 std::string transfer_FromRadio(Port& port, Personality& personality,
                                const TransferProgress& progress, Transferred& transferred);
