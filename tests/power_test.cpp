@@ -190,6 +190,38 @@ TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {
     sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
 }
 
+TEST(Power, AnEngineStartLosesNoLocationZonesChoiceThatWaitsForTheEndOfSpeech) {
+    const FleetMemory<unsigned> starts;
+    const auto part = [&] {
+        const bool isFirst = starts.records[0]++ == 0;
+        sim_RunFor(6000);
+        if (!isFirst) {
+            EXPECT_TRUE(simPanel_Text().starts_with("CTCSS")) << simPanel_Text();
+            return;
+        }
+        panel_Do("carrier 440.1 -70");
+        sim_RunFor(1000);
+        panel_Do("gnss fix 1 1");
+        sim_RunFor(5000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Simplex")) << simPanel_Text();
+        panel_Do("ignition off 800");
+        sim_RunFor(30'000);
+        ADD_FAILURE() << "it hasn't gone off";
+    };
+    sim_Fleet({{[&] { eachStart_Run(part); },
+                [](Personality& pages) {
+                    constexpr uint32_t DEGREE = 600'000, WITH_CTCSS = 3;
+                    pages.set(zonePoint_latitude, 0, 0, DEGREE);
+                    pages.set(zonePoint_longitude, 0, 0, DEGREE);
+                    pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
+                    pages.set(locationZone_points, 0, 0, 1);
+                    pages.set(locationZone_radius, 0, 0, 2);
+                    pages.set(locationZone_entryActions, 0, 0, 1);
+                    pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
+                    pages.set(zoneAction_value, 0, 0, WITH_CTCSS);
+                }}});
+}
+
 // Else nobody hears whoever talks hands-free, or all hear whoever doesn't.
 TEST(Power, HandsFreeStaysAsItsUserHasItOverAnEngineStart) {
     constexpr uint32_t START_MS = 6000;

@@ -434,6 +434,8 @@ void geoZone_Start(bool trunked, uint8_t system, bool goesOn) {
     zoneMap_Load(onLoaded);
 }
 
+void geoZone_ChooseAnew() { self.saved.mark = 0; }
+
 LocationMode gps_GetMode() {
     const uint32_t setting = paramDb_ReadField(options_zonesMode);
     if (setting == 1) return LOCATION_MODE_OUTSIDE;

@@ -6,6 +6,8 @@
 // Anew; nothing more without zones. goesOn: the engine has been started.
 void geoZone_Start(bool trunked, uint8_t system, bool goesOn);
 
+void geoZone_ChooseAnew();  // at the next start: the radio goes down before it could go there
+
 enum LocationMode : uint8_t {
     LOCATION_MODE_OFF,
     LOCATION_MODE_OWN_FIX,

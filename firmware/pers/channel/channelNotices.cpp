@@ -294,3 +294,4 @@ void chanAction_Cancel() {
     self.state = ACTION_NONE;
     if (self.timer) osTimer_Delete(&self.timer);
 }
+bool chanAction_IsPending() { return self.state != ACTION_NONE; }

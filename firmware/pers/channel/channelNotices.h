@@ -23,3 +23,4 @@ void pers_PublishEntryTextsPlain(const ChannelLost& notice);
 void chanAction_OnRequest(const ChannelActionRequest& request);
 void chanAction_OnEntryRequest(const ChannelActionEntry& request);
 void chanAction_Cancel();
+bool chanAction_IsPending();

@@ -10,6 +10,7 @@
 #include "cp/transmit/txSwitch.h"
 #include "cp/transmit/voiceKey.h"
 #include "data/sock.h"
+#include "gps/reports/geoZone.h"
 #include "hal/controls/halMessages.h"
 #include "hal/dsp/dspCommands.h"
 #include "hal/power/boardStart.h"
@@ -341,6 +342,7 @@ void postAudioState(bool heard, uint16_t, uint16_t) {
 }
 
 void leaveChannel(void (*done)()) {
+    if (chanAction_IsPending()) geoZone_ChooseAnew();
     chanAction_Cancel();
     openLine_HangUpAll(done);
 }
