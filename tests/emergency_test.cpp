@@ -20,6 +20,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osClock.h"
@@ -1398,12 +1399,25 @@ TEST(Emergency, GivesTheRadioBackToItsScanAlsoIfItsUserHasGoneElsewhereMeanwhile
 TEST(Emergency, GoesOnBehindARestartWhereItsUserWasAlsoIfTheRadioElseBeginsElsewhere) {
     const auto victim = [] {
         scene_GoesOnCalling("DCS", 8000, [] {
+            panel_Do("line 34 1");
             sim_RunUntil(2000);
             tuneTo(WITH_DCS);
             ask(EMERGENCY_START);
         });
     };
-    sim_Fleet({{victim, [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); }}});
+    const Change beginsElsewhere[] = {with(Set{powerUp_last, 0}),
+                                      with(Set{selectorCode_kind, SELECTOR_CODE_KIND_CHANNEL_ENTRY},
+                                           Set{selectorCode_value, REPEATER}),
+                                      [](Personality& pages) {  // the line that is held
+                                          constexpr uint32_t UP = 3;
+                                          pages.set(ioLine_function, UP, 0,
+                                                    INPUT_FN_CHANNEL_RECALL);
+                                          pages.set(ioLine_parameter1, UP, 0, REPEATER);
+                                      }};
+    for (const Change& change : beginsElsewhere) {
+        SCOPED_TRACE(&change - beginsElsewhere);
+        sim_Fleet({{victim, change}});
+    }
 }
 
 TEST(Emergency, BeginsAsTheRadioRestartsWhereItsUserIsAndNotWhereAScanHasCalledLongAgo) {

@@ -479,7 +479,10 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
     actRep_ReportActivity();
 }
 
-bool inFn_RestartSelection() { return chStep_RecallIfActive() || selLine_Restart(); }
+// A call for help that a restart has interrupted goes on where it was.
+bool inFn_RestartSelection() {
+    return (!inFn_HelpGoesOn() && chStep_RecallIfActive()) || selLine_Restart();
+}
 
 bool inFn_HoldIsActive() {
     return self.emergency.runs || self.emergency.atStart != EMERGENCY_CANCEL;

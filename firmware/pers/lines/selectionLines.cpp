@@ -5,6 +5,7 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
@@ -78,7 +79,8 @@ bool apply() {
             tellWhetherChosen(false);
             return false;
         case SELECTOR_CODE_KIND_CHANNEL_ENTRY:
-            self.isPending = self.isHeld || self.isSuspended || sysman_IsInEmergency();
+            self.isPending =
+                self.isHeld || self.isSuspended || sysman_IsInEmergency() || inFn_HelpGoesOn();
             if (self.isPending) return false;
             tellWhetherChosen(true);
             return select(ChannelEntry{valueOfCode()}, SELECTOR);
