@@ -9,6 +9,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
 #include "settings/controls.h"
@@ -131,7 +132,8 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     EXPECT_EQ(sim_Noted(), 2u);
 }
 
-// Where each switch-on is to begin on one channel, in one group, or where a location zone wants it.
+// Where each switch-on is to begin on one channel, in one group, or where a location zone or a
+// latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
     constexpr uint32_t AT_SWITCH_ON = 1;
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
@@ -139,13 +141,15 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         unsigned starts;
         char chosen[80];
     };
-    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE };
-    for (const Beginning beginning : {ON_CHANNEL, IN_GROUP, BY_ZONE}) {
+    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, BY_SWITCH };
+    for (const Beginning beginning : {ON_CHANNEL, IN_GROUP, BY_ZONE, BY_SWITCH}) {
         const FleetMemory<Memory> memory;
         const auto part = [&] {
             auto& [starts, chosen] = memory.records[0];
             sim_RunFor(8000);
             if (starts == 0) {
+                if (beginning == BY_SWITCH) panel_Do("line 35 1");
+                sim_RunFor(1000);
                 simPanel_Press("down");
                 snprintf(chosen, sizeof chosen, "%s", user_Waits(8000).c_str());
             }
@@ -165,6 +169,11 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
                 pages.set(locationZone_points, 0, 0, 1);
                 pages.set(zoneDefault_kind, 0, 0, GEO_CHANNEL);
                 pages.set(zoneDefault_value, 0, 0, 1);
+            }
+            if (beginning == BY_SWITCH) {
+                constexpr uint16_t LINE_OF_PIN_35 = 4;
+                pages.set(ioLine_function, LINE_OF_PIN_35, 0, INPUT_FN_CHANNEL_RECALL);
+                pages.set(ioLine_parameter1, LINE_OF_PIN_35, 0, 3);
             }
         };
         sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
@@ -204,9 +213,7 @@ TEST(Power, AnEngineStartLosesNoLocationZonesChoiceThatWaitsForTheEndOfSpeech) {
         panel_Do("gnss fix 1 1");
         sim_RunFor(5000);
         EXPECT_TRUE(simPanel_Text().starts_with("Simplex")) << simPanel_Text();
-        panel_Do("ignition off 800");
-        sim_RunFor(30'000);
-        ADD_FAILURE() << "it hasn't gone off";
+        eachStart_GoOff("ignition off 800");
     };
     sim_Fleet({{[&] { eachStart_Run(part); },
                 [](Personality& pages) {
@@ -237,9 +244,7 @@ TEST(Power, HandsFreeStaysAsItsUserHasItOverAnEngineStart) {
             panel_Do("speak on");
             EXPECT_EQ(sim_TransmitsWithin(1000), isOnAtStart == (start == 2)) << start;
             if (start == std::size(BREAKS)) return;
-            panel_Do(BREAKS[start]);
-            sim_RunFor(30'000);
-            ADD_FAILURE() << "it hasn't gone off";
+            eachStart_GoOff(BREAKS[start]);
         };
         sim_Fleet(
             {{[&] { eachStart_Run(part); },

@@ -479,9 +479,10 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
     actRep_ReportActivity();
 }
 
-// A call for help that a restart has interrupted goes on where it was.
+// An engine start leaves the user on the channel that he has chosen otherwise.
 bool inFn_RestartSelection() {
-    return (!inFn_HelpGoesOn() && chStep_RecallIfActive()) || selLine_Restart();
+    const bool applies = !sysman_GoesOn();
+    return (applies && chStep_RecallIfActive()) || selLine_Restart(applies);
 }
 
 bool inFn_HoldIsActive() {

@@ -5,7 +5,6 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
-#include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
@@ -79,8 +78,7 @@ bool apply() {
             tellWhetherChosen(false);
             return false;
         case SELECTOR_CODE_KIND_CHANNEL_ENTRY:
-            self.isPending =
-                self.isHeld || self.isSuspended || sysman_IsInEmergency() || inFn_HelpGoesOn();
+            self.isPending = self.isHeld || self.isSuspended || sysman_IsInEmergency();
             if (self.isPending) return false;
             tellWhetherChosen(true);
             return select(ChannelEntry{valueOfCode()}, SELECTOR);
@@ -152,9 +150,9 @@ bool selLine_KeyWaits() {
     return self.isAwaited;
 }
 
-bool selLine_Restart() {
+bool selLine_Restart(bool applies) {
     self.code = readCode();
-    return kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY && apply();
+    return applies && kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY && apply();
 }
 
 bool selLine_CurrentValue(ChannelEntry* entry) {
