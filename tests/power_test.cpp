@@ -15,6 +15,7 @@
 #include "settings/controls.h"
 #include "settings/position.h"
 #include "settings/powerUp.h"
+#include "settings/radio.h"
 #include "settings/systems.h"
 #include "sim/board/headChip.h"
 #include "sim/board/panel.h"
@@ -141,8 +142,9 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         unsigned starts;
         char chosen[80];
     };
-    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, BY_SWITCH };
-    for (const Beginning beginning : {ON_CHANNEL, IN_GROUP, BY_ZONE, BY_SWITCH}) {
+    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, BY_AUTOMATIC_ZONE, BY_SWITCH };
+    for (const Beginning beginning :
+         {ON_CHANNEL, IN_GROUP, BY_ZONE, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
         const FleetMemory<Memory> memory;
         const auto part = [&] {
             auto& [starts, chosen] = memory.records[0];
@@ -163,7 +165,11 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
                 sim_PutIntoSystem(pages, SIM_DMR);
                 pages.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
             }
-            if (beginning == BY_ZONE) {  // outside the only one there is
+            if (beginning == BY_AUTOMATIC_ZONE) {
+                pages.set(options_autoZone, 0, 0, 1);
+                pages.set(options_enableAgainSeconds, 0, 0, 300);
+            }
+            if (beginning == BY_ZONE || beginning == BY_AUTOMATIC_ZONE) {  // outside the only one
                 pages.set(zonePoint_latitude, 0, 0, 0);
                 pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
                 pages.set(locationZone_points, 0, 0, 1);

@@ -248,13 +248,13 @@ void startOperatingKind(OperatingKind kind) {
             osMsg_SendEvent(TASK_ID_CP, CP_MSG_START_NORMAL, self.startFlag);
             tellStatus(MODE_STATUS_CONVENTIONAL);
             rssiRep_Start();
-            fn20_SetHold(self.startFlag);
+            fn20_SetHold(self.startFlag || sysman_GoesOn());
             break;
         case OPERATES_TRUNKED:
             sysman_StartApi();
             osMsg_SendEvent(TASK_ID_CP, CP_MSG_START_MPT, self.startFlag);
             tellStatus(MODE_STATUS_TRUNKED);
-            fn20_SetHold(self.startFlag);
+            fn20_SetHold(self.startFlag || sysman_GoesOn());
             break;
         case OPERATES_RESTRICTED:
             osMsg_SendEvent(TASK_ID_CP, CP_MSG_START_RESTRICTED);
