@@ -1,4 +1,5 @@
 // Calls through a DMR tier III site, as the user, his data terminal and the site see them.
+#include "dmr/calls/dmrTrafficEvents.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
@@ -845,6 +846,24 @@ TEST(DmrSiteCalls, WhoeverInterruptsATalkerWhoHasJustEndedTalksOn) {
     EXPECT_TRUE(site.hasPrinted("cease"));
 }
 
+TEST(DmrSiteCalls, WhoeverHasNoTimeToInterruptATalkerSpeaksBehindHim) {
+    const SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        radio.dial("*1*101");
+        simDmr_Speak(1, 3);
+        hangUp(radio, 8);
+    };
+    const auto listener = [](TrunkedRadio&) {
+        simDmr_Speak(3.2, 7);
+        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
+        simDmr_At(9);
+    };
+    simDmr_Calls(site, {talker, listener}, [](Personality& pages) {
+        mayInterrupt(pages);
+        pages.set(dmrCalls_interruptSeconds, SIM_DMR, 0, 0);
+    });
+}
+
 TEST(DmrSiteCalls, TheCallerHangsUpWhileAnotherOneTalks) {
     SimSite site("dmr");
     site.type("habit version 4");
@@ -948,7 +967,8 @@ TEST(DmrSiteCalls, WhoHasHadNoTimeToInterruptTheTalkerStillHangsUpAtOnce) {
     const SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {
         radio.dial("*9*1*101");
-        simDmr_Speak(3, 3.5);
+        simDmr_At(3);
+        osMsg_Call<dmrTch_InterruptRequest>(TASK_ID_CP);
         hangUp(radio, 5);
         EXPECT_EQ(simDmr_WhereAt(6), ON_CONTROL);
     };

@@ -212,7 +212,9 @@ uint16_t dmrTrunkCfg_VoiceHeaders() { return self.calls.voiceHeaders; }
 bool dmrTrunkCfg_AnswersByItself() { return self.calls.ambientListening; }
 bool dmrTrunkCfg_DigitsMayBeLeftOut() { return !self.calls.keepsDigits; }
 bool dmrTrunkCfg_TxConfirmRequired() { return self.calls.talkPermit; }
-bool dmrTrunkCfg_InterruptEnabled() { return self.calls.interrupts; }
+bool dmrTrunkCfg_InterruptEnabled() {
+    return self.calls.interrupts && self.calls.interruptSeconds != 0;
+}
 uint32_t dmrTrunkCfg_InterruptTimeMs() { return self.calls.interruptSeconds * 1000u; }
 uint8_t dmrTrunkCfg_StatusA() { return self.calls.statusA; }
 uint8_t dmrTrunkCfg_StatusB() { return self.calls.statusB; }
