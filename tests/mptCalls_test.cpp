@@ -460,7 +460,7 @@ TEST(MptCalls, ACallThatFailsEndsWithItsCauseAndTheNextWorks) {
         {"41", "answer accept", "B7B49C", "e40100c9000c"},               // not to be disturbed
         {"41", "answer accept", "B7C49C", "d40100c90001 e40100c9000c"},  // nobody answers
         {"41", "answer refuse", "B003", "e40100c90003"},
-        {"41", "answer queue", "B003", "d40100c90002 a60100c801"},
+        {"41", "answer queue", "B003", "d40100c90002 e40100c90008"},
         {"41", "answer ignore", "B003", "a60100c801"},
     };
     const SimSite site("mpt");
@@ -484,6 +484,24 @@ TEST(MptCalls, ACallThatFailsEndsWithItsCauseAndTheNextWorks) {
                      pages.set(hunting_ringing, SIM_MPT, 0, 2);
                      pages.set(hunting_callAnswer, SIM_MPT, 0, 3);
                  });
+}
+
+TEST(MptCalls, ACallThatRingsTooLongForItsCallerStopsRinging) {
+    const SimSite site("mpt");
+    const auto caller = [](TrunkedRadio& a) {
+        a.send("B741");
+        EXPECT_EQ(toldUntil(a, 4), "d40100c90001 e40100c90008");
+        listenUntil(a, 7);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    const auto called = [](TrunkedRadio& b) {
+        EXPECT_EQ(toldUntil(b, 4), "a40100c80008 e50100c80003");
+        b.send("B202");
+        listenUntil(b, 7);
+        EXPECT_TRUE(isOnControlChannel());
+    };
+    sim_MptFleet(site, {caller, called},
+                 [](Personality& pages) { pages.set(hunting_callAnswer, SIM_MPT, 0, 3); });
 }
 
 TEST(MptCalls, ACallIsRefusedInALongHuntAndWorksAfterIt) {

@@ -42,10 +42,11 @@ constinit struct {
     bool awaitsGroup;
     bool looksFirst;  // a message that follows another one, whether the group's call goes on
     Cancel cancel;
-    size_t segment;       // the latest one that was asked for
-    uint64_t heardMs;     // the site
-    uint64_t asksFromMs;  // whether it has granted the call, as he may have missed that
-    uint32_t questions;   // of that kind, so far
+    bool hasTakenTooLong;  // so the radio takes it back by itself
+    size_t segment;        // the latest one that was asked for
+    uint64_t heardMs;      // the site
+    uint64_t asksFromMs;   // whether it has granted the call, as he may have missed that
+    uint32_t questions;    // of that kind, so far
     bool mayHaveMissedGrant;
 } self{};
 
@@ -83,6 +84,10 @@ void endByItself(TrunkEvent event) {
 void endBySite(TrunkEvent event) {
     mpt_MakeAreaCurrent();
     mpt_EndOutgoing(event);
+}
+
+TrunkEvent endOfCancelled() {
+    return self.hasTakenTooLong ? TRUNK_EVENT_FAILED : TRUNK_EVENT_CANCELLED;
 }
 
 void stopAsking() {
@@ -148,7 +153,7 @@ void block() {
 void ignore(const MptFields&) {}
 
 void onCancelled(const MptFields& ack) {
-    if (self.cancel == CANCEL_SENT && ack.qual) endBySite(TRUNK_EVENT_CANCELLED);
+    if (self.cancel == CANCEL_SENT && ack.qual) endBySite(endOfCancelled());
 }
 
 void onCallAck(const MptFields& ack) {
@@ -388,7 +393,7 @@ void onMessage(const MptReceived& message) {
     } else if (message.rxKind == MPT_KIND_AHYC) {
         onAhyc(fields);
     } else if (message.rxKind == MPT_KIND_AHYX && namesCalled && self.cancel == CANCEL_SENT) {
-        if (isCall()) endByItself(TRUNK_EVENT_CANCELLED);
+        if (isCall()) endByItself(endOfCancelled());
     } else if (message.rxKind == MPT_KIND_AHYQ && namesCalled && !self.what.hasAppended) {
         if (isClass(MPT_CLASS_STATUS)) mpt_OnRequestAccepted();
     }
@@ -475,6 +480,15 @@ void askHowItStands() {
     self.request.tries = 0;
 }
 
+// Else the called one might still answer, and talk to somebody who has been told that it failed.
+void onSetupTooLong() {
+    mpt_MakeAreaCurrent();
+    if (!awaitsGrant() || !isClass(MPT_CLASS_CALL)) return endByItself(TRUNK_EVENT_FAILED);
+    self.hasTakenTooLong = true;
+    mpt_StartTimer(MPT_TIMER_CANCEL, CANCEL_WAIT_MS);
+    requestCancel();
+}
+
 }  // namespace
 
 void mpt_InitOutgoing() { self = {}; }
@@ -503,11 +517,8 @@ void mpt_OnOutgoingSlot() {
 }
 
 void mpt_OnOutgoingTimer(MptTimer timer) {
-    if (timer == MPT_TIMER_SETUP) {
-        mpt_MakeAreaCurrent();
-        endByItself(TRUNK_EVENT_FAILED);
-    }
-    if (timer == MPT_TIMER_CANCEL) endByItself(TRUNK_EVENT_CANCELLED);
+    if (timer == MPT_TIMER_SETUP) onSetupTooLong();
+    if (timer == MPT_TIMER_CANCEL) endByItself(endOfCancelled());
     if (timer == MPT_TIMER_REQUEST) mpt_OnRequestFailed(true);
     if (timer == MPT_TIMER_PROGRESS && self.cancel == CANCEL_NOTED && !isAllSent()) requestCancel();
 }
