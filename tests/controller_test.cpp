@@ -177,7 +177,9 @@ TEST(Controller, CallsWhomItChoosesAnewAmidAColleaguesSpeech) {
     } cases[] = {{{"d72009"}, "d72003", "0300000007D3"},
                  {{"d8102"}, "d72003", "0300000007D3"},
                  {{"d72003", "d72002"}, "d72003", "0300000007D3"},
+                 {{"g010001", "g020001"}, "d72003", "0300000007D3"},
                  {{}, "d8102", "000000000066"},
+                 {{"g010001", "g020001"}, "d8102", "000000000066"},
                  {{"d72003"}, "d8102", "000000000066"}};
     for (const auto& [earlier, choice, called] : cases) {
         const auto calls = [&] {

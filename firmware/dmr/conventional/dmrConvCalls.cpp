@@ -23,11 +23,11 @@
 
 namespace {
 
-constexpr uint32_t LEAST_HANG_MS = 3000;   // for the user's PTT
-constexpr uint32_t HELP_HANG_MS = 7000;    // leaves room for texts before he talks again
-constexpr uint32_t SHOWN_MS = 5000;        // the display still names whom the Answer key was for
-constexpr uint32_t REACTION_MS = 350;      // until a user sees that his partner's name has gone
-constexpr uint32_t FOUND_AGAIN_MS = 1500;  // at most, speech that goes on behind a choice
+constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
+constexpr uint32_t HELP_HANG_MS = 7000;   // leaves room for texts before he talks again
+constexpr uint32_t SHOWN_MS = 5000;       // the display still names whom the Answer key was for
+constexpr uint32_t REACTION_MS = 350;     // until a user sees that his partner's name has gone
+constexpr uint32_t FOUND_MS = 1500;       // at most, speech amid which a group is chosen
 
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
 constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
@@ -36,6 +36,7 @@ constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, 
 struct Heard : DmrTrackedCall {  // what a link control says
     bool ended;
     bool encrypted;
+    bool isFoundLate;  // its beginning hasn't been heard
 };
 
 struct Saved {
@@ -61,7 +62,6 @@ constinit struct {
     bool selectionHeld;
     bool hasChosen;        // another party than that of the call, or none
     RadioChannel channel;  // to which that belongs
-    bool hasCutIn;         // he has chosen it amid speech, which is soon found again
     uint64_t groupChosenMs;
     struct {
         DmrTrackedCall party;  // whom PTT still calls, though his hang time is over
@@ -209,18 +209,14 @@ bool followOurCall(const Heard& heard) {
     return true;
 }
 
-// The speech amid which the user has chosen a unit or a group: he hears the rest, and PTT still
-// calls his choice. That of a group has no hang time, so the next over isn't the old one.
+// The speech amid which the user has chosen a unit or a group, perhaps right behind the channel: he
+// hears the rest, and PTT still calls his choice.
 bool isOldSpeech(const Heard& heard) {
-    const bool isSame = heard.source == self.call.source && hasSameDestination(heard);
-    const bool isChosen =
-        isUnitChosen() || osClock_Milliseconds() < self.groupChosenMs + FOUND_AGAIN_MS;
-    return isSame && !heard.ended && isChosen && heard.priority != DMR_PRIORITY_EMERGENCY;
+    const bool isChosen = isUnitChosen() || osClock_Milliseconds() < self.groupChosenMs + FOUND_MS;
+    return isChosen && heard.isFoundLate && heard.priority != DMR_PRIORITY_EMERGENCY;
 }
 
 void beginCall(const Heard& heard) {
-    if (std::exchange(self.hasCutIn, false) && isOldSpeech(heard))
-        return setState(OURS, heard.source);
     const uint32_t gateway = dmrConv_GetConfig().gatewayAddress;
     if (heard.group && heard.destination == DMR_ALL_CALL && heard.ended) return setState(NO_CALL);
     const bool isForUs = dmrConv_IsForThisRadio(heard.destination, heard.group);
@@ -236,6 +232,10 @@ void beginCall(const Heard& heard) {
     const bool isMissed = heard.group && heard.priority != DMR_PRIORITY_EMERGENCY &&
                           (convScan_IsOnLook() || convScan_IsSearching());
     if (heard.ended && (isUseless || isMissed)) return setState(NO_CALL);
+    if (isForUs && isOldSpeech(heard)) {
+        self.call = heard;
+        return setState(OURS, heard.source);
+    }
     if (isForUs && !heard.ended && (talkKeyAnswers() || isUnitChosen())) {
         keepForLatePtt(talkKeyAnswers() ? answerToCall() : self.own);
         self.late.isBeforeCall = true;
@@ -327,7 +327,8 @@ void onLinkControl(const DmrSpeechSignal& signal) {
         const auto& lc = dmrMsg_Fields<DmrLcVoiceUser>(*message);
         onHeard({{group, lc.target, lc.source, dmrConv_PriorityOf(lc.serviceOptions)},
                  signal.ended,
-                 (lc.serviceOptions & DMR_OPTION_PRIVACY) != 0});
+                 (lc.serviceOptions & DMR_OPTION_PRIVACY) != 0,
+                 signal.type == DMR_BURST_EMBEDDED_LC});
     }
     dmrMsg_Free(message);
 }
@@ -560,7 +561,6 @@ void dmrConv_Resume() {
     if (!dmrConv_IsRunning()) return tellState({.ended = true});
     const bool isCalledSinceChoice =
         isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
-    if (self.state == OURS) self.hasCutIn = true;
     self.groupChosenMs = 0;
     // PERS also says so behind a call that has ended by itself.
     if (self.state != NO_CALL || self.own.destination != 0) self.late.untilMs = 0;
