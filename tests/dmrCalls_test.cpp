@@ -2663,6 +2663,28 @@ TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextOrRequestIsReached) {
     }
 }
 
+// A refused user would press PTT again, and talk to his whole group.
+TEST(DmrCalls, WhoeverCallsOneRadioAmidTheDataOfOthersReachesIt) {
+    for (const uint32_t talksAtMs : {3200, 3300, 3400, 3500, 3600}) {
+        SCOPED_TRACE(talksAtMs);
+        const auto asksFirst = [](Personality& pages) {
+            pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+        };
+        const auto calls = [talksAtMs] {
+            SimController().ask("d72002");
+            simDmr_Talk(talksAtMs, 8000);
+        };
+        const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(7000)); };
+        const auto writes = [] {
+            sim_RunUntil(3000);
+            simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
+            EXPECT_FALSE(simDmr_HearsAt(7000));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst),
+                   simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, writes)});
+    }
+}
+
 TEST(DmrCalls, SpeechWakesARepeaterThatSleepsWhileAnOwnTextAwaitsItsAnswer) {
     const SimSite repeater("repeater");
     // The text is to be repeated at about 4200, which waits for the end of the speech.

@@ -194,7 +194,9 @@ void dmrConv_OnMacStopped() {
 
 void onSyncLost() {
     if (!dmrConv_VoiceActive()) dmrConv_OnCallSignalGone();
-    if (dmrConv_Activity() == DMR_ACTIVITY_UNDETERMINED) {
+    // Speech may wait for the end of somebody's data.
+    const bool isDataOver = dmrConv_VoiceStarting() && dmrConv_IsSoonFree();
+    if (isDataOver || dmrConv_Activity() == DMR_ACTIVITY_UNDETERMINED) {
         dmrConv_SetActivity(DMR_ACTIVITY_IDLE, DMR_KIND_SIGNALLING);
     }
     dmrConv_OnSignalGone();

@@ -1,13 +1,17 @@
 #include "dmr/conventional/dmrConvSetup.h"
 
+#include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
+#include "dmr/conventional/dmrConvData.h"
 #include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/conventional/dmrConvTx.h"
+#include "platform/osClock.h"
 
 namespace {
 
 constexpr uint8_t PROCEED = 0x20, DENY = 0x21;
+constexpr uint32_t LONGEST_WAIT_MS = 4000, LOOK_MS = 50;
 
 bool sendRequest();
 
@@ -15,11 +19,24 @@ constinit struct {
     DmrExchange exchange{{}, sendRequest};
     uint32_t target;
     uint32_t priority;
+    bool waits;       // for the end of data, and hasn't asked yet
+    uint64_t lastMs;  // of that wait
 } self{};
+
+// Somebody sends a position or asks for one, maybe this radio's, which is soon over. A user who is
+// refused for that would press PTT again, and then talk to his whole group.
+bool mayWait() {
+    const bool isSoonFree = dmrConv_IsSoonFree() || dmrConv_DataBusy();
+    return isSoonFree && osClock_Milliseconds() < self.lastMs;
+}
 
 bool sendRequest() {
     const DmrVoiceRequest request{dmrConv_AddressedTo(self.target), 0};
-    return dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, false, self.exchange);
+    const bool asks =
+        dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, false, self.exchange);
+    self.waits = !asks && mayWait();
+    if (self.waits) dmrExchange_Await(self.exchange, LOOK_MS);
+    return asks || self.waits;
 }
 
 }  // namespace
@@ -28,6 +45,7 @@ bool dmrConv_StartCallSetup(uint32_t target, uint32_t priority, void (*done)(Dmr
     self.target = target;
     self.priority = priority;
     self.exchange.ended = done;
+    self.lastMs = osClock_Milliseconds() + LONGEST_WAIT_MS;
     dmrConv_MakeWay();
     return dmrExchange_Start(self.exchange);
 }
@@ -38,7 +56,7 @@ void dmrConv_CallSetupStop() { dmrExchange_End(self.exchange, DMR_CANCELLED); }
 void dmrConv_OnCallSetupRequest(const DmrVoiceRequest& request) {
     const uint32_t priority = dmrConv_PriorityOf(request.serviceOptions);
     const bool isFromCalled = request.source == self.target && priority == self.priority;
-    const bool proceeds = !self.exchange.active || priority > self.priority ||
+    const bool proceeds = !self.exchange.active || self.waits || priority > self.priority ||
                           (isFromCalled && request.source < dmrConv_GetConfig().ownAddress);
     if (proceeds) {
         dmrConv_OnIncomingSetup();
