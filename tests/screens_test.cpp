@@ -1,6 +1,7 @@
 // What the display says while other things happen, worked by the keys of a whole radio.
 #include <algorithm>
 #include <cstring>
+#include <sstream>
 
 #include "hal/board/rtc.h"
 #include "pers/interface/bluetoothMessages.h"
@@ -556,4 +557,33 @@ TEST(Screens, WhatHasJustAppearedIsNotChosenYet) {
         EXPECT_EQ(user_Presses("right"), "Unit 7  2/2 / Second / 12:00 / Back  Options");
         EXPECT_TRUE(user_Presses("right").starts_with("Options / [")) << simPanel_Text();
     });
+}
+
+// He knows the rows by heart, and doesn't look.
+TEST(Screens, QuickKeysDoWhatSlowOnesDo) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    user_WithRadio(
+        [] {
+            const struct {
+                const char* keys;
+                const char* then;
+            } cases[] = {
+                {"right down down down right right down right", "Base  Abc / Back  Options"},
+                {"right down down down right right right", "Calling / Base / End"},
+                {"right down down right right right right",
+                 "View / [Simplex] / Repeater / CTCSS / Back"},
+            };
+            for (uint32_t gapMs = 60; gapMs < 300; gapMs += 20) {
+                for (const auto& [typed, then] : cases) {
+                    std::istringstream keys(typed);
+                    for (std::string key; keys >> key; sim_RunFor(gapMs))
+                        panel_Do(("key " + key).c_str());
+                    EXPECT_EQ(user_Waits(500), then) << typed << ", " << gapMs;
+                    for (int i = 0; i < 9 && !simPanel_Text().ends_with("  Menu"); i++)
+                        user_Presses("left");
+                }
+            }
+        },
+        pages);
 }

@@ -158,16 +158,16 @@ void uiState_OnMessage1D2B(const DirectoryDetails& details) {
     infoPage_Store(details);
     const bool isOwn = details.list == LIST_USER_DIRECTORY;
     if (details.mode == DIR_DETAILS_TEAM) {
-        screen_OpenNow(nullptr, SCREEN_CONTACTS,
-                       dirList_Options(details.flags, details.callType, details.team));
+        screen_OpenForKey(nullptr, SCREEN_CONTACTS,
+                          dirList_Options(details.flags, details.callType, details.team));
     } else if (!self.directory) {
         return;                                      // the user has left meanwhile
     } else if (details.callType == DIR_CALL_TEXT) {  // the text waits for its receiver
         msgEntry_SendStatus(uiState_CurrentParty(), details.entry, details.list);
     } else if (std::exchange(self.byTalkKey, false)) {
         infoPage_CallContact();
-    } else if (PwWindow* menu =
-                   screen_OpenNow(nullptr, isOwn ? SCREEN_MY_CONTACT_MENU : SCREEN_CONTACT_MENU)) {
+    } else if (PwWindow* menu = screen_OpenForKey(
+                   nullptr, isOwn ? SCREEN_MY_CONTACT_MENU : SCREEN_CONTACT_MENU)) {
         uiText_Copy(screen_Descriptor(menu).title, infoPage_Data().name.text);
     }
 }

@@ -119,7 +119,7 @@ void onEntry(PwWindow* page, const TrunkEntryDetail& entry) {
     if (names_Present()) {
         self.entry = entry;
         self.entry.text.text[sizeof entry.text.text - 1] = '\0';
-        screen_OpenNow(page, SCREEN_GROUP_MENU);
+        screen_OpenForKey(page, SCREEN_GROUP_MENU);
     } else if (!entry.switchable) {
         uiEvt_RejectWithText(TEXT_GROUP_NOT_SWITCHABLE);
     } else {

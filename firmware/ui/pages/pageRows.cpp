@@ -123,6 +123,8 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
         return true;
     }
 
+    // His key has opened it: he may know it by heart.
+    const bool isKnown = !page.hasRows && screen_HasFocus(window) && screen_Shows(UI_KEY_UP);
     const PageRow former = page_SelectedRow(window);
     const bool anew = !page.hasRows || answer.restart;
     page.firstAnswer = !std::exchange(page.hasRows, true);
@@ -150,6 +152,7 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
     }
     if (page_Ask(window, PAGE_ROWS_CHANGED) == ANSWER_SPECIAL || window->destroyed) return true;
     screen_Redraw(window);
+    if (isKnown) screen_NoteShown();
 
     const bool atEnd = answer.move != 0 && answer.moved == 0;
     if (answer.feedback) uiEvt_Post(EVENT_START, atEnd ? EVENT_END_OF_LIST : EVENT_KEY_USED);

@@ -113,7 +113,7 @@ bool onEvent(const PwEvent& event) {
     if (const auto* info = page_MessageOf<ScanListInfo>(event)) {
         if (info->value != 0 || screen_GetWindowScreenId(event.window) != SCREEN_SCAN_LISTS)
             return false;
-        screen_OpenNow(event.window, SCREEN_SCAN_LIST_MENU, info->list);
+        screen_OpenForKey(event.window, SCREEN_SCAN_LIST_MENU, info->list);
     } else if (const auto* notice = page_MessageOf<ScanMemberNotice>(event)) {
         widget_OnSelectionMessage(event.window, *notice);
     } else if (const auto* changed = page_MessageOf<ScanMembersChanged>(event)) {

@@ -357,6 +357,13 @@ PwWindow* screen_Open(PwWindow* parent, ScreenId screen, uintptr_t argument, uin
 PwWindow* screen_OpenNow(PwWindow* parent, ScreenId screen, uintptr_t argument) {
     return screen_Open(parent, screen, argument);
 }
+
+PwWindow* screen_OpenForKey(PwWindow* parent, ScreenId screen, uintptr_t argument) {
+    const bool isKnown = screen_Shows(UI_KEY_UP);
+    PwWindow* window = screen_OpenNow(parent, screen, argument);
+    if (isKnown) screen_NoteShown();
+    return window;
+}
 PwWindow* screen_OpenWith(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit) {
     return screen_Open(parent, screen, argument, unit);
 }
