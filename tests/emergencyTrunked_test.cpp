@@ -8,6 +8,7 @@
 #include "pers/interface/functionKeyMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/interface/trunkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "platform/osClock.h"
@@ -1654,6 +1655,12 @@ TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
          [](TrunkedRadio&) {
              pers_PostFor(REQUESTER_UI,
                           TrunkChoiceRequest{.subject = TRUNK_CHOICE_OF_SYSTEM, .value = SIM_MPT});
+         }},
+        {"conventional, from the menu",
+         [](TrunkedRadio&) {
+             pers_Post(SystemChoice{.trunked = false});
+             sim_RunFor(400);
+             EXPECT_EQ(simPanel_Text(), "Not during a call / Clear");
          }},
         {"by a line",
          [](TrunkedRadio&) {

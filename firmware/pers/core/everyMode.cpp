@@ -110,7 +110,7 @@ void onUnitReady(const TaskMessageBody& message) {
 }
 
 void onSystemChoice(const SystemChoice& choice) {
-    if (choice.trunked > 1 || sysman_IsInEmergency()) return;
+    if (choice.trunked > 1) return;
     if (choice.trunked && paramDb_RecordCount(table_system) != 0) {
         const StartMode mode = choice.otherSystem ? START_MODE_TRUNKED_OTHER : START_MODE_TRUNKED;
         return pers_PostRequest1d38(mode, dbGet_CurrentSelection(), true);
