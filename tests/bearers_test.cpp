@@ -7,6 +7,7 @@
 #include "pers/core/persNotices.h"
 #include "platform/osHeap.h"
 #include "settings/calls.h"
+#include "settings/dmrSystems.h"
 #include "settings/links.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -1509,7 +1510,11 @@ TEST(Bearers, TheRadiosPositionIsReportedEvery15Seconds) {
         EXPECT_EQ(other.choose(), "2.04");
         EXPECT_TRUE(other.await(POSITION, 16'000));
     };
-    withRadio(test, pages);
+    constexpr uint32_t BY_LOCATION_PROTOCOL = 3;  // at sites
+    for (const uint32_t mode : {0u, BY_LOCATION_PROTOCOL}) {
+        pages.set(dmrData_reportMode, SIM_DMR, 0, mode);
+        withRadio(test, pages);
+    }
 }
 
 TEST(Bearers, APositionThatIsDialledArrivesAndHoldsUpNobody) {

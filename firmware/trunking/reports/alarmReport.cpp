@@ -401,7 +401,8 @@ void alarmRpt_Start() {
     if (key != 0) emerg_SetObserver(alarmRpt_OnEmergency);
     // Any other one calls anew on this signalling, and tells of it then.
     self.inEmergency = key != 0 && emerg_WasOnlyStatus();
-    if (!isMpt() && tcfg_Read(dmrData_reportMode) == FORMAT_LOCATION_PROTOCOL) {
+    const bool isByProtocol = tcfg_Read(dmrData_reportMode) == FORMAT_LOCATION_PROTOCOL;
+    if (isByProtocol && !isMpt() && !isOverBearer()) {  // a bearer has a way of its own
         dataRpt_Start(key);
     } else {
         startTriggers(hasProfile ? &profile : nullptr);
