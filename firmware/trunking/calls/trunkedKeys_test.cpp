@@ -114,12 +114,21 @@ TEST(TrunkedKeys, ATerminalNeitherCutsOffTheUserNorChoosesFromHisList) {
         asked();
         user_Presses("left down");  // the list of groups
         begin([&] { terminal.send("B203"); });
-        for (const uint32_t released : {0, 1}) {
+        const auto applicationTalks = [&](bool on) {
             pers_PostFor({baseLib_OwnUnitAddress(), TALK_HOST_APPLICATION},
-                         TalkRequest{.released = released, .source = TALK_KEY_ACCESSORY});
+                         TalkRequest{.released = !on, .source = TALK_KEY_ACCESSORY});
             terminal.listen(500);
-            EXPECT_EQ(asked(), "") << "an application cuts it off";
+            EXPECT_EQ(asked(), "") << "one cuts the other one off";
+        };
+        applicationTalks(true);
+        applicationTalks(false);
+        applicationTalks(true);
+        for (const char* message : {"B202", "B203"}) {
+            terminal.send(message);
+            terminal.listen(500);
+            EXPECT_EQ(asked(), "");
         }
+        applicationTalks(false);
     });
 }
 

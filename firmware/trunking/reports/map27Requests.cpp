@@ -110,8 +110,8 @@ void onHandset(TermBytes message) {
         return txKey_AuxKeyUp();
     }
     txKey_AuxKeyDown();
-    self.talks = message[1] & TALKS;
-    if (self.talks) return txKey_NoticeSource1Waiting();
+    const bool talked = std::exchange(self.talks, (message[1] & TALKS) != 0);
+    if (self.talks) return txKey_NoticeSource1Waiting(talked);
     txKey_NoticeSource1Released();
 }
 
