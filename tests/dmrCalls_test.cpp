@@ -2685,6 +2685,29 @@ TEST(DmrCalls, WhoeverCallsOneRadioAmidTheDataOfOthersReachesIt) {
     }
 }
 
+TEST(DmrCalls, AnAlertOrCheckBesideAnotherOneIsAnswered) {
+    for (const char* request : {"d912002", "d922002"}) {
+        for (const uint32_t asksAtMs : {3150, 3250, 3350}) {
+            const auto asks = [request, asksAtMs] {
+                SimController port;
+                sim_RunUntil(asksAtMs);
+                port.ask(request);
+                sim_RunUntil(9000);
+                const std::string heard = port.heard();
+                EXPECT_NE(heard.find("p1C1"), std::string::npos) << request << asksAtMs << heard;
+            };
+            const auto answers = [] { sim_RunUntil(9000); };
+            const auto writes = [] {
+                sim_RunUntil(3000);
+                SimController().ask("d922009");
+                sim_RunUntil(9000);
+            };
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, answers),
+                       simDmr_Radio(SIM_DMR_DIRECT, writes)});
+        }
+    }
+}
+
 TEST(DmrCalls, SpeechWakesARepeaterThatSleepsWhileAnOwnTextAwaitsItsAnswer) {
     const SimSite repeater("repeater");
     // The text is to be repeated at about 4200, which waits for the end of the speech.

@@ -6,12 +6,12 @@
 #include "cp/scan/convScan.h"
 #include "cp/transmit/txEngine.h"
 #include "dmr/conventional/dmrConv.h"
+#include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvCalls.h"
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvExchange.h"
 #include "dmr/conventional/dmrConvRequests.h"
 #include "dmr/conventional/dmrConvTx.h"
-#include "dmr/data/dmrPktRx.h"
 
 namespace {
 
@@ -79,10 +79,10 @@ bool sendRequest() {
     return dmrConv_Ask(blockOfRequest(), self.target, force, self.exchange);
 }
 
-// Others write to somebody, which is soon over.
+// Others write to somebody, or ask him for something, which is soon over.
 bool beginBehindMessage() {
     constexpr uint32_t MESSAGE_MS = 1500;
-    const bool waits = dmrPkt_IsReceiving();
+    const bool waits = dmrConv_IsSoonFree();
     if (waits) dmrExchange_StartIn(self.exchange, MESSAGE_MS);
     return waits;
 }
