@@ -137,7 +137,7 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
 // latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
     constexpr uint32_t AT_SWITCH_ON = 1;
-    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
+    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 800", "ignition off 20000"};
     struct Memory {
         unsigned starts;
         char chosen[80];
@@ -149,13 +149,13 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         const auto part = [&] {
             auto& [starts, chosen] = memory.records[0];
             sim_RunFor(8000);
-            if (starts == 0) {
-                if (beginning == BY_SWITCH) panel_Do("line 35 1");
-                sim_RunFor(1000);
+            if (starts == 0 && beginning == BY_SWITCH) panel_Do("line 35 1");
+            if (starts == 1) {  // behind an engine start, so that one, too, leaves him the choice
                 simPanel_Press("down");
                 snprintf(chosen, sizeof chosen, "%s", user_Waits(8000).c_str());
             }
-            EXPECT_EQ(simPanel_Text() == chosen, starts < 2) << beginning << simPanel_Text();
+            const bool isThere = simPanel_Text() == chosen;
+            EXPECT_EQ(isThere, starts == 1 || starts == 2) << beginning << simPanel_Text();
             if (starts == std::size(BREAKS)) return;
             eachStart_GoOff(BREAKS[starts++]);
         };

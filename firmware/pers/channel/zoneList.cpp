@@ -161,20 +161,17 @@ void zoneList_Apply(const ZoneList& list, bool isBack = false) {
         return startHoldTimer();
     }
     const bool holds = self.state == LIST_SET || (isBack && self.state == LIST_CLEARED);
-    if (holds && list == self.current) {
-        self.state = LIST_SET;
-        return rearmHoldTimer();
-    }
     if (self.state == LIST_EXPIRED) {
         if (!isConfirmed()) return;
         fn20_PostEnableCheck();
     }
     self.state = LIST_SET;
     rearmHoldTimer();
-    self.current = list;
     const bool isOnlyMode =
         list.kind == CHANNEL_ACTION_TRUNKED || list.kind == CHANNEL_ACTION_CONVENTIONAL;
     fn20_SetKindClass(isOnlyMode ? AUTO_ZONE_OF_MODE : AUTO_ZONE_OF_PLACE);
+    if (holds && list == self.current) return;
+    self.current = list;
     store(PERS_ITEM_ZONE_LIST, list);
     zoneList_Announce(ZONE_LIST_CHANGED);
     tellLists();
