@@ -236,21 +236,29 @@ TEST(Power, AnEngineStartLosesNoLocationZonesChoiceThatWaitsForTheEndOfSpeech) {
 }
 
 // Else nobody hears whoever talks hands-free, or all hear whoever doesn't.
-TEST(Power, HandsFreeStaysAsItsUserHasItOverAnEngineStart) {
+TEST(Power, HandsFreeStaysAsItsUserHasItUntilHeSwitchesTheRadioOff) {
     constexpr uint32_t START_MS = 6000;
+    enum Start : unsigned { FIRST, BEHIND_ENGINE_START, IN_SYSTEM, BACK_ON_CHANNEL, SWITCHED_ON };
     for (const bool isOnAtStart : {false, true}) {
         const FleetMemory<unsigned> starts;
         const auto part = [&] {
-            constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000"};
             const unsigned start = starts.records[0]++;
             sim_RunFor(START_MS);
-            if (start == 0)
+            if (start == FIRST)
                 pers_Post(DetectorRequest{.operation = DETECTOR_SWITCH, .value = !isOnAtStart});
             sim_RunFor(1000);
-            panel_Do("speak on");
-            EXPECT_EQ(sim_TransmitsWithin(1000), isOnAtStart == (start == 2)) << start;
-            if (start == std::size(BREAKS)) return;
-            eachStart_GoOff(BREAKS[start]);
+            if (start != IN_SYSTEM) {
+                panel_Do("speak on");
+                EXPECT_EQ(sim_TransmitsWithin(1000), isOnAtStart == (start == SWITCHED_ON))
+                    << start;
+                panel_Do("speak off");
+                sim_RunFor(1000);
+            }
+            if (start == SWITCHED_ON) return;
+            if (start == FIRST) eachStart_GoOff("ignition off 800");
+            if (start == BACK_ON_CHANNEL) eachStart_GoOff("ignition off 20000");
+            pers_Post(SystemChoice{.trunked = start == BEHIND_ENGINE_START});
+            eachStart_AwaitEnd();
         };
         sim_Fleet(
             {{[&] { eachStart_Run(part); },

@@ -7,6 +7,7 @@
 #include "hal/dsp/audioRoute.h"
 #include "hal/dsp/dspCommands.h"
 #include "pers/interface/keyMessages.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
 #include "settings/controls.h"
@@ -160,10 +161,10 @@ void dspDet_OnDetectEnd() {
 
 void dspDet_ResetFlags() { self.pers.isEnabled = self.pers.isSuspended = false; }
 
-void dspDet_RestoreAtStart(bool goesOn) {
+void dspDet_RestoreAtStart() {
     UsersChoice choice = NONE_YET;
     persStore_ReadItem(PERS_ITEM_VOICE_DETECTOR_ON, &choice, sizeof choice);
-    if (choice != NONE_YET && !goesOn) {
+    if (choice != NONE_YET && !osTask_HasRestarted()) {
         choice = NONE_YET;
         store(PERS_ITEM_VOICE_DETECTOR_ON, choice);
     }

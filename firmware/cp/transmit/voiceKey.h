@@ -14,10 +14,10 @@ void dspDet_OnDetectEnd();
 
 // In PERS.
 void dspDet_ResetFlags();
-void dspDet_RestoreAtStart(bool goesOn);
+void dspDet_RestoreAtStart();
 void dspDet_Enable();
 void dspDet_Disable();
-void dspDet_Choose(bool on);  // as its user wants it; that outlasts an engine start
+void dspDet_Choose(bool on);  // as its user wants it, until he switches the radio off
 bool dspDet_IsEnabled();
 void dspDet_Suspend();  // somebody talks with a key
 void dspDet_Resume();

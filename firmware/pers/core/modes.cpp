@@ -369,7 +369,7 @@ void enterOperatingKind(bool calibrated) {
             sysman_AssignSerialPorts();
             enterNormalMode();
             sysman_MarkModeEntered();
-            dspDet_RestoreAtStart(sysman_GoesOn());
+            dspDet_RestoreAtStart();
             break;
         case OPERATES_TRUNKED:
             enterMode(PERS_MODE_TRUNKED);
@@ -378,7 +378,7 @@ void enterOperatingKind(bool calibrated) {
             sysman_AssignSerialPorts();
             osMsg_SendEvent(TASK_ID_PERS, PERS_TRUNK_START);
             sysman_MarkModeEntered();
-            dspDet_RestoreAtStart(sysman_GoesOn());
+            dspDet_RestoreAtStart();
             break;
         case OPERATES_RESTRICTED:
             enterMode(PERS_MODE_RESTRICTED);
