@@ -205,34 +205,46 @@ TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {
     sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
 }
 
-TEST(Power, AnEngineStartLosesNoLocationZonesChoiceThatWaitsForTheEndOfSpeech) {
-    const FleetMemory<unsigned> starts;
-    const auto part = [&] {
-        const bool isFirst = starts.records[0]++ == 0;
-        sim_RunFor(6000);
-        if (!isFirst) {
-            EXPECT_TRUE(simPanel_Text().starts_with("CTCSS")) << simPanel_Text();
-            return;
-        }
-        panel_Do("carrier 440.1 -70");
-        sim_RunFor(1000);
-        panel_Do("gnss fix 1 1");
-        sim_RunFor(5000);
-        EXPECT_TRUE(simPanel_Text().starts_with("Simplex")) << simPanel_Text();
-        eachStart_GoOff("ignition off 800");
+TEST(Power, AnEngineStartLosesNoChoiceThatWaitsForTheEndOfSpeech) {
+    constexpr uint32_t WITH_CTCSS = 3;
+    const auto bySwitch = [](Personality& pages) {
+        constexpr uint16_t LINE_OF_PIN_35 = 4, PIN_35 = 26, CODE = 1;
+        pages.set(ioLine_function, LINE_OF_PIN_35, 0, INPUT_FN_SELECTOR_FIRST);
+        pages.set(selectorLine_line, 0, 0, PIN_35);
+        pages.set(selectorCode_kind, CODE, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
+        pages.set(selectorCode_value, CODE, 0, WITH_CTCSS);
     };
-    sim_Fleet({{[&] { eachStart_Run(part); },
-                [](Personality& pages) {
-                    constexpr uint32_t DEGREE = 600'000, WITH_CTCSS = 3;
-                    pages.set(zonePoint_latitude, 0, 0, DEGREE);
-                    pages.set(zonePoint_longitude, 0, 0, DEGREE);
-                    pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
-                    pages.set(locationZone_points, 0, 0, 1);
-                    pages.set(locationZone_radius, 0, 0, 2);
-                    pages.set(locationZone_entryActions, 0, 0, 1);
-                    pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
-                    pages.set(zoneAction_value, 0, 0, WITH_CTCSS);
-                }}});
+    const auto byZone = [](Personality& pages) {
+        constexpr uint32_t DEGREE = 600'000;
+        pages.set(zonePoint_latitude, 0, 0, DEGREE);
+        pages.set(zonePoint_longitude, 0, 0, DEGREE);
+        pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
+        pages.set(locationZone_points, 0, 0, 1);
+        pages.set(locationZone_radius, 0, 0, 2);
+        pages.set(locationZone_entryActions, 0, 0, 1);
+        pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
+        pages.set(zoneAction_value, 0, 0, WITH_CTCSS);
+    };
+    const std::pair<const char*, void (*)(Personality&)> choices[] = {{"line 35 1", bySwitch},
+                                                                      {"gnss fix 1 1", byZone}};
+    for (const auto& [choose, setUp] : choices) {
+        const FleetMemory<unsigned> starts;
+        const auto part = [&] {
+            const bool isFirst = starts.records[0]++ == 0;
+            sim_RunFor(6000);
+            if (!isFirst) {
+                EXPECT_TRUE(simPanel_Text().starts_with("CTCSS")) << choose << simPanel_Text();
+                return;
+            }
+            panel_Do("talk on");
+            sim_RunFor(1000);
+            panel_Do(choose);
+            sim_RunFor(5000);
+            EXPECT_TRUE(simPanel_Text().starts_with("Simplex")) << choose << simPanel_Text();
+            eachStart_GoOff("ignition off 800");
+        };
+        sim_Fleet({{[&] { eachStart_Run(part); }, setUp}});
+    }
 }
 
 // Else nobody hears whoever talks hands-free, or all hear whoever doesn't.

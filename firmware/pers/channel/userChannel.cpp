@@ -18,6 +18,7 @@
 #include "pers/interface/channelMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/lines/selectionLines.h"
 #include "pers/messages/dmrLinks.h"
 #include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
@@ -113,6 +114,7 @@ bool takeUpChannel(const CurrentActivityInfo& info) {
     }
     chanSel_Select(info.channel, 0);
     if (!info.isScan) pers_StoreUserChannel(info.channel);
+    selLine_OnChannel();
     return true;
 }
 

@@ -479,10 +479,9 @@ void inFn_Dispatch(const InputFunctionEvent& event) {
     actRep_ReportActivity();
 }
 
-// An engine start leaves the user on the channel that he has chosen otherwise.
+// A call for help that a restart has interrupted goes on where it was.
 bool inFn_RestartSelection() {
-    const bool applies = !sysman_GoesOn();
-    return (applies && chStep_RecallIfActive()) || selLine_Restart(applies);
+    return (!inFn_HelpGoesOn() && chStep_RecallIfActive()) || selLine_Restart();
 }
 
 bool inFn_HoldIsActive() {

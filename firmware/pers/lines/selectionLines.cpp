@@ -5,12 +5,14 @@
 #include "pers/core/everyMode.h"
 #include "pers/core/modes.h"
 #include "pers/interface/modeMessages.h"
+#include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osTimer.h"
 #include "settings/controls.h"
 #include "settings/zones.h"
 #include "storage/config/dbGet.h"
+#include "storage/config/persStore.h"
 
 namespace {
 
@@ -71,6 +73,18 @@ void tellWhetherChosen(bool isChosen) {
                                              .secondValue = isChosen ? UNIT_BEGINS : UNIT_ENDS});
 }
 
+// What the lines said when the radio last came to a channel. An engine start leaves it there,
+// unless somebody has turned a switch meanwhile.
+constexpr uint8_t RECALLS = 1 << CODE_LINES;
+uint8_t saidBefore() {
+    uint8_t lines;
+    persStore_ReadItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
+    return lines;
+}
+bool isSaidAnew(uint8_t lines, uint8_t mask) {
+    return !sysman_GoesOn() || (saidBefore() & mask) != lines;
+}
+
 bool apply() {
     self.isPending = false;
     switch (kindOfCode()) {
@@ -78,7 +92,8 @@ bool apply() {
             tellWhetherChosen(false);
             return false;
         case SELECTOR_CODE_KIND_CHANNEL_ENTRY:
-            self.isPending = self.isHeld || self.isSuspended || sysman_IsInEmergency();
+            self.isPending =
+                self.isHeld || self.isSuspended || sysman_IsInEmergency() || inFn_HelpGoesOn();
             if (self.isPending) return false;
             tellWhetherChosen(true);
             return select(ChannelEntry{valueOfCode()}, SELECTOR);
@@ -150,9 +165,17 @@ bool selLine_KeyWaits() {
     return self.isAwaited;
 }
 
-bool selLine_Restart(bool applies) {
+bool selLine_Restart() {
     self.code = readCode();
+    const bool applies = isSaidAnew(self.code, RECALLS - 1);
     return applies && kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY && apply();
+}
+
+void selLine_OnChannel() {
+    if (self.isPending || self.isSettling) return;
+    const bool recalls = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL).isActive;
+    const auto lines = static_cast<uint8_t>(self.code | (recalls ? RECALLS : 0));
+    if (lines != saidBefore()) persStore_SaveItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
 }
 
 bool selLine_CurrentValue(ChannelEntry* entry) {
@@ -187,5 +210,5 @@ void chStep_OnRecall(const InputFunctionEvent& event) {
 
 bool chStep_RecallIfActive() {
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL);
-    return line.isActive && select(ChannelEntry{line.parameter});
+    return line.isActive && isSaidAnew(RECALLS, RECALLS) && select(ChannelEntry{line.parameter});
 }

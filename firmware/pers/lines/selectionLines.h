@@ -6,8 +6,9 @@
 
 void selLine_Init();
 void selLine_OnInput(const InputFunctionEvent& event);
-bool selLine_KeyWaits();             // a talk key, for the choice of a code that has just changed
-bool selLine_Restart(bool applies);  // the code as it is now; true: it has chosen a channel
+bool selLine_KeyWaits();   // a talk key, for the choice of a code that has just changed
+bool selLine_Restart();    // applies the code as it is now; true: it has chosen a channel
+void selLine_OnChannel();  // the radio has come to one
 [[nodiscard]] bool selLine_CurrentValue(ChannelEntry* entry);  // false: the code chooses none
 
 // A choice waits while the radio transmits, in an emergency, and while trunked calls suspend it.
