@@ -567,22 +567,28 @@ TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
 
 TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000", "ignition off 800"};
-    const FleetMemory<unsigned> starts;
-    const auto driver = [&] {
-        const unsigned start = starts.records[0]++;
-        sim_RunFor(3000);
-        if (start == 0) user_Chooses("Calls/Call a group/Group 102");
-        simPanel_Hold("talk", 1000);
-        sim_RunFor(6000);
-        if (start == std::size(BREAKS)) return;
-        eachStart_GoOff(BREAKS[start]);
-    };
-    const auto onChannel = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
-    };
-    const std::string air = sim_Fleet({{[&] { eachStart_Run(driver); }, onChannel}});
-    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
-    EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 4u) << air;
+    for (const bool scans : {false, true}) {
+        SCOPED_TRACE(scans);
+        const FleetMemory<unsigned> starts;
+        const auto driver = [&] {
+            const unsigned start = starts.records[0]++;
+            sim_RunFor(3000);
+            if (start == 0 && scans) SimController().ask("g040011", 2000);
+            if (start == 0 && scans) SimController().ask("d8102", 1000);
+            if (start == 0 && !scans) user_Chooses("Calls/Call a group/Group 102");
+            simPanel_Hold("talk", 1000);
+            sim_RunFor(6000);
+            if (start == std::size(BREAKS)) return;
+            eachStart_GoOff(BREAKS[start]);
+        };
+        const auto change = [=](Personality& pages) {
+            if (!scans) pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+            scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, SIM_DMR_REPEATER});
+        };
+        const std::string air = sim_Fleet({{[&] { eachStart_Run(driver); }, change}});
+        EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
+        EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 4u) << air;
+    }
 }
 
 TEST(DmrCalls, WhoSwitchesOffRightBehindWordsForHimAloneFindsThemInTheCallLog) {

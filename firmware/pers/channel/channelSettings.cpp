@@ -30,6 +30,7 @@ constinit struct {
 
     ChannelEntry groupChannel = PARAM_NO_RECORD;  // for which the user has chosen this group:
     uint16_t group;
+    uint32_t ofScan;  // the group's number, until a scan goes on behind an engine start
 } self{};
 
 // The records of a sorted table whose list has the number; the table may hold a second key.
@@ -217,8 +218,17 @@ void profSet_OnVote(ChannelEntry channel) {
     if (moves && dbGet_IsDmrChannel(channel)) profSet_ChooseNumber(channel, keptGroup());
 }
 
-void profSet_AfterStart(ChannelEntry channel, bool goesOn) {
+void profSet_AfterStart(ChannelEntry channel, bool goesOn, bool scans) {
     const uint32_t group = std::exchange(keptGroup(), 0);
     const bool isListed = recordOfGroup(group) < paramDb_RecordCount(table_group);
-    if (group != 0 && goesOn && isListed) profSet_ChooseNumber(channel, group);
+    if (group == 0 || !goesOn || !isListed) return;
+    if (scans) {
+        self.ofScan = group;
+    } else {
+        profSet_ChooseNumber(channel, group);
+    }
+}
+void profSet_OnScanBegins(ChannelEntry talksOn) {
+    const uint32_t group = std::exchange(self.ofScan, 0);
+    if (group != 0 && dbGet_IsDmrChannel(talksOn)) profSet_ChooseNumber(talksOn, group);
 }

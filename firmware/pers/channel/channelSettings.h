@@ -49,4 +49,6 @@ void profSet_OnValueMessage(const ChannelValue& choice);
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group);
 void profSet_OnUserChannel(ChannelEntry channel);
 void profSet_OnVote(ChannelEntry channel);  // the repeaters of its list send the same
-void profSet_AfterStart(ChannelEntry channel, bool goesOn);  // where the radio was before
+// The group that was chosen before an engine start is so again: here, or where a scan talks.
+void profSet_AfterStart(ChannelEntry channel, bool goesOn, bool scans);
+void profSet_OnScanBegins(ChannelEntry talksOn);

@@ -356,6 +356,7 @@ void persScan_OnActive(uint8_t slot, Requester requester) {
     chanLevel_OnScanBegins();
     chanSel_Invalidate();
     applyChannel(self.talkChannel);
+    profSet_OnScanBegins(self.talkChannel);
     if (talksOn(SCAN_LIST_TALK_ON_LAST_CHECKED)) radioSvc_SetGetterHook(lastCheckedChannel);
     forgetCalls();
     const Be16 list = self.list;

@@ -227,7 +227,7 @@ Choice choiceOfSystem() {
 
 void goOnAfterStart(ChannelEntry channel, bool goesOn, bool scans) {
     persRxOverride_AfterStart(goesOn);
-    profSet_AfterStart(channel, goesOn);
+    profSet_AfterStart(channel, goesOn, scans);
     chanLevel_AfterStart(goesOn, scans);
 }
 
