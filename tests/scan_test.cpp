@@ -1836,6 +1836,27 @@ TEST(Vote, TakesTheChosenGroupToTheNextRepeater) {
         chooses, [] { simDmr_Talk(4000, 5000); }, hears);
 }
 
+TEST(Scan, KeepsTheGroupThatIsChosenWhileItStandsOnAChannel) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, SIM_DMR_REPEATER});
+        pages.set(scanList_mode, LIST_WATCH, 0, SCAN_LIST_MODE_SCAN);
+    };
+    const auto scans = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(6000);
+        SimController().ask("d8102");
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simPanel_Text(), "Watch / Group 102 / Zones  Menu");
+        simDmr_Talk(16'000, 18'000);
+    };
+    const auto hears = [] {
+        simDmr_Talk(4000, 5000);
+        sim_RunUntil(17'500);
+        EXPECT_EQ(simPanel_Text(), "Unit 2001 / Group 102 / End");
+    };
+    sim_Fleet({{scans, change}, simDmr_Radio(SIM_DMR_DIRECT, hears)});
+}
+
 TEST(Scan, NamesNoGroupWherePttGoesToAnAnalogChannel) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SIM_DMR_DIRECT});

@@ -583,6 +583,7 @@ void persScan_OnChannelChange(const ScanMemberTaken& event) {
     persScan_SetScanChannel(event.channel, true);
     pers_SendChannelQuery(self.requester, event.channel, false);
     pers_PostFor(self.requester, ScanChannelChosen{.list = self.list, .entry = event.channel});
+    profSet_OnUserChannel(event.channel);
     applyChannel(event.channel);
     pers_RaiseIndication(INDICATION_CHANNEL_TAKEN);
 }

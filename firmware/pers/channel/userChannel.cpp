@@ -442,7 +442,7 @@ bool pers_IsChannelIndexValid(ChannelEntry entry) {
 void pers_ApplyUserChannel(ChannelEntry entry, ChannelEntry defaultValue, bool apply) {
     if (!apply) return;
     radioSvc_SetDefaultValue16(defaultValue);
-    profSet_OnUserChannel(entry);
+    if (!persScan_IsActive()) profSet_OnUserChannel(entry);  // a scan moves by itself
     pers_ApplyChannel(entry);
 }
 
