@@ -345,6 +345,8 @@ TEST(MptCalls, EveryKindOfCallReachesItsParty) {
         {"712345", "for extension 712345", "c4011fa60000", ""},
         {"012345678", "for telephone 12345678", "c4011fa50000", ""},
         {"0123456789012345", "for telephone 123456789012345", "c4011fa50000", ""},
+        {"111", "for extension 8171", "c4011feb0000", ""},
+        {"999", "for extension 8180", "d4011ff40005 c4011ff40000", ""},
     };
     const SimSite site("mpt");
     const auto caller = [&](TrunkedRadio& a, const auto& row, double begin) {

@@ -10,8 +10,9 @@ namespace {
 using Mpt = SiteMpt;
 
 constexpr uint32_t FIRST_GROUP = 5000, LAST_IDENT = 8100;
-constexpr uint32_t OFF_HOOK = 0, ON_HOOK = 31;  // statuses for the site
-constexpr uint32_t GROUP_REGISTRY = 8136;       // of prefix 0: radios tell it their groups
+constexpr uint32_t FIRST_SERVICE = 8121, EMERGENCY_SERVICE = 8180;  // dialled **1, 999
+constexpr uint32_t OFF_HOOK = 0, ON_HOOK = 31;                      // statuses for the site
+constexpr uint32_t GROUP_REGISTRY = 8136;  // of prefix 0: radios tell it their groups
 constexpr unsigned GRANTS = 2;
 enum Descriptor : uint32_t { DESC_ADDRESS, DESC_TELEPHONE, DESC_EXTENSION, DESC_FIRST_SEGMENT = 4 };
 
@@ -342,6 +343,9 @@ SiteCall callOf(const SiteOctets& request) {
         call.isEmergency = type == Mpt::RQE;
         call.isPriority = type == Mpt::RQS && get(Mpt::LEVEL) == 0;
         call.isBroadcast = get(Mpt::FLAG1);
+        const uint32_t ident = get(Mpt::IDENT1);
+        const bool isService = ident >= FIRST_SERVICE && ident <= EMERGENCY_SERVICE;
+        if (isService && !callsExtension(request)) call.called = {SITE_EXTENSION, ident};
     } else if (type == Mpt::RQQ) {
         call.service = SITE_STATUS;
         call.status = static_cast<uint8_t>(get(Mpt::STATUS));
