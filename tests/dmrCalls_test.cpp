@@ -2691,6 +2691,23 @@ TEST(DmrCalls, WhoeverCallsOneRadioAmidTheDataOfOthersReachesIt) {
     }
 }
 
+// He hears no talk permit, and tries again.
+TEST(DmrCalls, WhoeverLetsGoBeforeHisPartnerIsReachedStillCallsHimAlone) {
+    const auto asksFirst = [](Personality& pages) {
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto calls = [] {
+        sim_RunUntil(3000);
+        SimController().ask("d72002");
+        simDmr_Talk(5500, 5520);
+        simDmr_Talk(7500, 10'000);
+    };
+    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(9000)); };
+    const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(9000)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst), simDmr_Radio(SIM_DMR_DIRECT, called),
+               simDmr_Radio(SIM_DMR_DIRECT, other)});
+}
+
 TEST(DmrCalls, AnAlertOrCheckBesideAnotherOneIsAnswered) {
     for (const char* request : {"d912002", "d922002"}) {
         for (const uint32_t asksAtMs : {3150, 3250, 3350}) {

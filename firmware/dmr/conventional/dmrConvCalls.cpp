@@ -140,6 +140,12 @@ void startHang(uint32_t ms) {
     baseLib_TimeoutArm(&self.hang, std::max<uint32_t>(ms, 1));
 }
 
+// Whoever has chosen a unit gets to his PTT, also where calls have no hang time. What he says to it
+// would go to the whole group.
+void startHangOfChoice() {
+    startHang(std::max(dmrConv_GetConfig().individualHangMs, LEAST_HANG_MS));
+}
+
 // After a look at another channel, which doesn't make the call longer.
 void continueHang(uint64_t endMs) {
     const uint64_t nowMs = osClock_Milliseconds();
@@ -466,8 +472,6 @@ DmrTrackedCall dmrConv_ReplyDestination() {
     return self.own;
 }
 
-// Whoever has chosen a unit gets to his PTT, also where calls have no hang time. What he says to it
-// would go to the whole group.
 void dmrConv_SelectPartner(uint32_t unit, bool held) {
     if (!dmrConv_IsRunning()) return;
     if (unit == 0) {
@@ -477,7 +481,7 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
     self.late.untilMs = 0;
     if (self.state == OUR_HANG) setState(NO_CALL);
     dmrConv_NoteOwnCall(unit, false);
-    startHang(std::max(dmrConv_GetConfig().individualHangMs, LEAST_HANG_MS));
+    startHangOfChoice();
     self.selectionHeld = held;
     self.hasChosen = true;
 }
@@ -505,7 +509,12 @@ void dmrConv_OnOwnCallFailed(bool tellsClient) {
 }
 
 void dmrConv_HangStep(bool force) {
-    if (self.state == NO_CALL || !dmrConv_IsRunning()) return;
+    if (!dmrConv_IsRunning()) return;
+    if (self.state == NO_CALL) {
+        // He has let go of PTT before it reached anybody, and presses it again.
+        if (isUnitChosen()) startHangOfChoice();
+        return;
+    }
     if (dmrConv_HasCall() && self.hasChosen) return dmrConv_EndCall(false);
     if (!force && !dmrConv_IsDirect()) return;
     const bool lingers =
