@@ -140,7 +140,7 @@ void reread(PwWindow* window) {
     auto& menu = screen_GetPrivate<MenuRecord>(window);
     const uint32_t chosen = menu.lines[menu.selected].itemId;
     if (isOfTable(menu)) settingMenu_Prepare(menu.params.menu);
-    readLines(menu, chosen);
+    readLines(menu, menu.wanted);
     if (menu.lines[menu.selected].itemId != chosen) screen_MarkNews(window);
 }
 
@@ -173,6 +173,7 @@ void move(PwWindow* window, UiKey key) {
     uiEvt_AnswerKey(menu.count > 1);
     if (menu.count <= 1) return widget_StopWaitTimer();
     menu.selected = (menu.selected + (key == UI_KEY_DOWN ? 1 : menu.count - 1)) % menu.count;
+    menu.wanted = menu.lines[menu.selected].itemId;
     screen_Redraw(window);
 }
 
@@ -288,6 +289,7 @@ PwWindow* create(PwWindow* parent, const ScreenDescriptor& descriptor) {
     PwWindow* window = screen_CreateWindowLike(parent, descriptor, sizeof(MenuRecord));
     auto& menu = screen_GetPrivate<MenuRecord>(window);
     readLines(menu, descriptor.params.menu.current);
+    menu.wanted = menu.lines[menu.selected].itemId;
     if (menu.count == 0) {
         Pw_WindowDestroy(window);
         const bool isForCall = uiState_IsTrunked() && uiMode_Is4();

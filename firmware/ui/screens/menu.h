@@ -13,7 +13,8 @@ struct MenuLine {
 struct MenuRecord : ScreenDescriptor {
     uint8_t count;
     uint8_t selected;
-    uint8_t first;  // that is shown
+    uint8_t first;    // that is shown
+    uint32_t wanted;  // the item that its user has gone to, which may be away for a while
     MenuLine lines[MENU_MOST_ROWS];
 };
 

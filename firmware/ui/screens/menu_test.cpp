@@ -38,6 +38,25 @@ TEST(Menu, ItsRowsFollowTheChannelWhileItIsOpen) {
         pages);
 }
 
+// While a colleague talks there are no texts and statuses, say.
+TEST(Menu, TheCursorComesBackWithItsRow) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    user_WithRadio(
+        [] {
+            SimController controller;
+            user_Chooses("Calls");
+            const std::string shown = user_Presses("down");
+            EXPECT_TRUE(shown.starts_with("Calls / Call a unit / [Call a group]")) << shown;
+            controller.send("g010001");
+            EXPECT_TRUE(simPanel_WaitFor("Calls / [Send tones] / Back")) << simPanel_Text();
+            controller.send("g020001");
+            EXPECT_TRUE(simPanel_WaitFor("Calls / Call a unit / [Call a group]"))
+                << simPanel_Text();
+        },
+        pages);
+}
+
 TEST(Menu, AnOpenOneKeepsUpWithNoticesThatComeByTheHundred) {
     user_WithRadio([] {
         user_Presses("right");
