@@ -939,6 +939,22 @@ TEST(TrunkedKeypad, AStatusIsCalledSentOnceItIs) {
     site.meets({sender, [](TrunkedRadio& receiver) { receiver.listen(50'000); }});
 }
 
+// Statuses, the second one, "Group", and the first of these.
+TEST(TrunkedKeypad, AStatusGoesOutHoweverQuicklyItsKeysAreTyped) {
+    const Site site(DMR);
+    const auto sender = [&](TrunkedRadio&) {
+        for (uint32_t gapMs = 70; gapMs <= 220; gapMs += 15) {
+            for (const char key : std::string("rdddddddrdrrr")) {
+                panel_Do(key == 'r' ? "key right" : "key down");
+                sim_RunFor(gapMs);
+            }
+            EXPECT_SHOWN("Status sent", 5000) << ", " << gapMs;
+            user_Waits(10'000);
+        }
+    };
+    site.meets({sender});
+}
+
 TEST(TrunkedKeypad, AWishToBeCalledBackIsTakenBackAndNeverMadeAnew) {
     const struct {
         const System& system;

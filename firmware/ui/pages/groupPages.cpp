@@ -283,7 +283,7 @@ PwWindow* msgPage_OpenStatusOrText(PwWindow* parent, ScreenId, uintptr_t, uint32
 
 void sendStatus(PwWindow* page) {
     if (screen_GetOpenArg(page) != COMPOSE_FOR_CONTACT) {
-        screen_OpenNow(page, SCREEN_SEND_TO_MENU);
+        screen_OpenForKey(page, SCREEN_SEND_TO_MENU);
         return;
     }
     const DirectoryDetails& contact = infoPage_Data();
