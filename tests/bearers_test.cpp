@@ -9,6 +9,7 @@
 #include "settings/calls.h"
 #include "settings/dmrSystems.h"
 #include "settings/links.h"
+#include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
@@ -1896,6 +1897,33 @@ TEST(Bearers, TheTalkKeyCallsWhileTheDisplayNamesTheNewOne) {
         panel_Do("key talk up");
         sim_RunFor(1000);
     });
+}
+
+TEST(Bearers, WhoeverLeavesThePlaceOfOneIsBackInTheRadiosOwnNetworkAfterHisCall) {
+    constexpr uint32_t DEGREE = 600'000, TYPE_3 = 2;
+    Personality pages = pagesOn(SIM_DMR);
+    pages.set(locationZone_shape, 0, 0, LOCATION_ZONE_SHAPE_CIRCLE);
+    pages.set(locationZone_radius, 0, 0, 2);
+    pages.set(locationZone_points, 0, 0, 1);
+    pages.set(zonePoint_latitude, 0, 0, DEGREE);
+    pages.set(zonePoint_longitude, 0, 0, DEGREE);
+    pages.set(locationZone_entryActions, 0, 0, 1);
+    pages.set(zoneAction_kind, 0, 0, ZONE_ACTION_KIND_BEARER);
+    pages.set(zoneAction_value, 0, 0, TYPE_3);
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        bearer.join();
+        gnssChip_SetPlace({1, 1});
+        EXPECT_TRUE(bearer.await("taken"));
+        scene.callAndTalk();
+        app.del(INTENT);
+        gnssChip_SetPlace({2, 2});
+        EXPECT_EQ(bearer.printed(5000), "talk over");
+        app.hangUp();
+        EXPECT_TRUE(bearer.await("released"));
+        EXPECT_EQ(bearer.choose(false), "2.04");  // an application may wish for it there
+    };
+    withRadio(test, pages);
 }
 
 TEST(Bearers, OneThatComesBackWaitsForTheEndOfACallAtASite) {

@@ -87,6 +87,7 @@ constinit struct {
 
     BoundedList<uint32_t, 10> preferences;  // kinds of networks
     size_t preference;
+    bool leavesPlace;  // that has preferred the active bearer, for the radio's own network
     void (*preferencesTaken)();
     TimeoutHolder preferenceTimer = {.callback = onPreferenceTimer};
 } self{};
@@ -265,6 +266,8 @@ void onPreferenceResult(SwitchResult result, BearerChoice choice, Requester requ
     switch (result) {
         case RESULT_SWITCHED:
         case RESULT_ALREADY_ACTIVE:
+            if (std::exchange(self.leavesPlace, false))
+                self.active.chooser = choice.chooser = BEARER_BY_NOBODY;
             sendNotice(result, choice, requester);
             return releaseZones();
         case RESULT_BUSY:
@@ -289,8 +292,11 @@ bool requestPreferred() {
     baseLib_TimeoutCancel(&self.preferenceTimer);
     const bool mayChoose = dbGet_AllowsOutsideBearers() && self.active.chooser != BEARER_BY_USER;
     for (; mayChoose && self.preference < self.preferences.size(); self.preference++) {
-        const uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
+        uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
         if (bearer == BEARER_NONE) continue;
+        const bool hasLeft = bearer == BEARER_ANY && self.active.chooser == BEARER_BY_ZONE;
+        self.leavesPlace = hasLeft && !extBearer_IsReady(self.wished);
+        if (self.leavesPlace) bearer = BEARER_OWN;
         bearerSel_Request({bearer, BEARER_BY_ZONE},
                           {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
         return true;
