@@ -49,6 +49,7 @@
 #include "sim/testing/simController.h"
 #include "sim/testing/simUpdates.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/technician.h"
 #include "storage/config/paramEdit.h"
 #include "storage/config/paramLinks.h"
 #include "storage/config/persStore.h"
@@ -317,6 +318,20 @@ TEST_F(Update, SettingsAndSoftwareAreTakenAndTakenBack) {
     EXPECT_EQ(activate(), failure(OTAP_RESULT_ROLLED_BACK));
     ASSERT_EQ(send(update), "");
     EXPECT_EQ(activate(), NEW);
+}
+
+TEST_F(Update, ATechnicianAtTheTestConsoleTakesAndTakesBackWhatHasComeOverTheAir) {
+    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {newFrequency()})), "");
+    const auto runsBehind = [](const char* line) {
+        const SimEnd end = sim_Boot(~0u, [=] {
+            Technician().ask(line);
+            sim_RunFor(20'000);
+        });
+        EXPECT_EQ(end, SIM_RESTARTED) << line;
+        return serve(inService);
+    };
+    EXPECT_EQ(runsBehind("594 activate 100"), NEW_SETTINGS);
+    EXPECT_EQ(runsBehind("594 rollback 100"), OLD);
 }
 
 TEST_F(Update, RecordsComeAndEachRadioKeepsItsNumberAndItsStun) {

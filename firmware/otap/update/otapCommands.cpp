@@ -17,6 +17,8 @@
 #include "otap/update/otapSchedule.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/sysErr.h"
+#include "settings/ports.h"
+#include "storage/config/paramDb.h"
 #include "storage/config/persStore.h"
 
 namespace {
@@ -269,6 +271,10 @@ void otap_RunOperation(uint32_t operation) {
 }
 
 bool otap_RunForced(bool rollback, uint32_t sufi) {
+    // A radio that has started with its test console serves nobody else, and knows of no update
+    // yet.
+    if (!rollback && !otap_HasEntity() && paramDb_ReadField(otap_on) != 0)
+        otap_CreateEntity(paramDb_ReadField(otap_unit));
     const OtapActivationRecord record = otap_GetActivationRecord();
     const bool isReady = rollback ? otap_CheckRollback(record, sufi) == OTAP_RESULT_PENDING
                                   : otap_CheckActivation(record, sufi) == OTAP_RESULT_PENDING &&
