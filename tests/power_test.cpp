@@ -137,26 +137,31 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
 // latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
     constexpr uint32_t AT_SWITCH_ON = 1;
-    constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 800", "ignition off 20000"};
+    constexpr const char* ENGINE_START = "ignition off 800";
+    constexpr const char* BREAKS[] = {ENGINE_START, ENGINE_START, "ignition off 20000",
+                                      ENGINE_START};
     struct Memory {
         unsigned starts;
-        char chosen[80];
+        char shown[80];
     };
     enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, BY_AUTOMATIC_ZONE, BY_SWITCH };
     for (const Beginning beginning :
          {ON_CHANNEL, IN_GROUP, BY_ZONE, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
         const FleetMemory<Memory> memory;
         const auto part = [&] {
-            auto& [starts, chosen] = memory.records[0];
+            auto& [starts, shown] = memory.records[0];
             sim_RunFor(8000);
-            if (starts == 0 && beginning == BY_SWITCH) panel_Do("line 35 1");
-            if (starts == 1) {  // behind an engine start, so that one, too, leaves him the choice
-                simPanel_Press("down");
-                snprintf(chosen, sizeof chosen, "%s", user_Waits(8000).c_str());
+            const bool isWhereItWas = simPanel_Text() == shown;
+            if (starts != 0) {
+                EXPECT_EQ(isWhereItWas, BREAKS[starts - 1] == ENGINE_START)
+                    << beginning << " " << starts << ": " << simPanel_Text();
             }
-            const bool isThere = simPanel_Text() == chosen;
-            EXPECT_EQ(isThere, starts == 1 || starts == 2) << beginning << simPanel_Text();
             if (starts == std::size(BREAKS)) return;
+            if (starts == 0 && beginning == BY_SWITCH) {
+                for (const char* turn : {"line 34 1", "line 35 1"}) panel_Do(turn);
+            }
+            if (starts == 1) simPanel_Press("down");  // to a scan, where a switch chooses
+            snprintf(shown, sizeof shown, "%s", user_Waits(8000).c_str());
             eachStart_GoOff(BREAKS[starts++]);
         };
         const auto beginsAnew = [=](Personality& pages) {
@@ -177,7 +182,11 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
                 pages.set(zoneDefault_value, 0, 0, 1);
             }
             if (beginning == BY_SWITCH) {
-                constexpr uint16_t LINE_OF_PIN_35 = 4;
+                constexpr uint16_t LINE_OF_PIN_34 = 3, LINE_OF_PIN_35 = 4, PIN_34 = 25, CODE = 1;
+                pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_SELECTOR_FIRST);
+                pages.set(selectorLine_line, 0, 0, PIN_34);
+                pages.set(selectorCode_kind, CODE, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
+                pages.set(selectorCode_value, CODE, 0, 5);
                 pages.set(ioLine_function, LINE_OF_PIN_35, 0, INPUT_FN_CHANNEL_RECALL);
                 pages.set(ioLine_parameter1, LINE_OF_PIN_35, 0, 3);
             }

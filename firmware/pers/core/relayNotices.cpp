@@ -6,6 +6,7 @@
 #include "gps/reports/remoteUnits.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/posDial.h"
+#include "pers/channel/scanControl.h"
 #include "pers/channel/scanNotices.h"
 #include "pers/core/activityReport.h"
 #include "pers/core/modes.h"
@@ -100,7 +101,11 @@ void onModeChange(const ModeChange& change) {
                        change.modeIndex == PERS_MODE_TRUNKED ||
                        change.modeIndex == PERS_MODE_RESTRICTED;
     if (works) osMsg_SendEvent(TASK_ID_PERS, PERS_MODE_SERVICES);
-    if (!inFn_RestartSelection()) osMsg_SendEvent(TASK_ID_PERS, PERS_STARTUP_CHANNEL);
+    if (inFn_RestartSelection()) {
+        persScan_StoreActiveFlag(false);  // else an engine start would go back to yesterday's scan
+    } else {
+        osMsg_SendEvent(TASK_ID_PERS, PERS_STARTUP_CHANNEL);
+    }
     dataLinkFe_RefreshLocation();
 }
 

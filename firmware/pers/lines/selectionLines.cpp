@@ -174,7 +174,7 @@ bool selLine_Restart() {
 void selLine_OnChannel() {
     if (self.isPending || self.isSettling) return;
     const bool recalls = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL).isActive;
-    const auto lines = static_cast<uint8_t>(self.code | (recalls ? RECALLS : 0));
+    const auto lines = static_cast<uint8_t>(readCode() | (recalls ? RECALLS : 0));
     if (lines != saidBefore()) persStore_SaveItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
 }
 
