@@ -133,6 +133,14 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     EXPECT_EQ(sim_Noted(), 2u);
 }
 
+static void standOutsideAllZones(Personality& pages) {  // where the radio is to be on Simplex
+    pages.set(zonePoint_latitude, 0, 0, 0);
+    pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
+    pages.set(locationZone_points, 0, 0, 1);
+    pages.set(zoneDefault_kind, 0, 0, GEO_CHANNEL);
+    pages.set(zoneDefault_value, 0, 0, 1);
+}
+
 // Where each switch-on is to begin on one channel, in one group, or where a location zone or a
 // latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
@@ -174,13 +182,7 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
                 pages.set(options_autoZone, 0, 0, 1);
                 pages.set(options_enableAgainSeconds, 0, 0, 300);
             }
-            if (beginning == BY_ZONE || beginning == BY_AUTOMATIC_ZONE) {  // outside the only one
-                pages.set(zonePoint_latitude, 0, 0, 0);
-                pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
-                pages.set(locationZone_points, 0, 0, 1);
-                pages.set(zoneDefault_kind, 0, 0, GEO_CHANNEL);
-                pages.set(zoneDefault_value, 0, 0, 1);
-            }
+            if (beginning == BY_ZONE || beginning == BY_AUTOMATIC_ZONE) standOutsideAllZones(pages);
             if (beginning == BY_SWITCH) {
                 constexpr uint16_t LINE_OF_PIN_34 = 3, LINE_OF_PIN_35 = 4, PIN_34 = 25, CODE = 1;
                 pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_SELECTOR_FIRST);
@@ -193,6 +195,26 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         };
         sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
     }
+}
+
+TEST(Power, ALocationZoneCountsAtSwitchOnThoughTheEngineStartsBeforeTheFirstFix) {
+    const FleetMemory<unsigned> starts;
+    const auto part = [&] {
+        const unsigned start = starts.records[0]++;
+        sim_RunFor(start == 1 ? 1000 : 8000);
+        if (start == 0) {
+            simPanel_Press("down");
+            EXPECT_FALSE(user_Waits(3000).starts_with("Simplex"));
+            eachStart_GoOff("ignition off 20000");
+        }
+        if (start == 1) eachStart_GoOff("ignition off 800");
+        EXPECT_TRUE(user_Waits(0).starts_with("Simplex")) << simPanel_Text();
+    };
+    sim_Fleet({{[&] { eachStart_Run(part); },
+                [](Personality& pages) {
+                    standOutsideAllZones(pages);
+                    pages.set(options_zoneMarginMetres, 0, 0, 0);
+                }}});
 }
 
 TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {

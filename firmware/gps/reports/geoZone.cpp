@@ -431,6 +431,7 @@ void geoZone_Start(bool trunked, uint8_t system, bool goesOn) {
     self.run = {.trunked = trunked, .system = system, .isWhereItWas = goesOn};
     if (geoZone_GetZoneCount() == 0) return;
     readSaved();
+    if (!goesOn) geoZone_ChooseAnew();  // also if the engine starts before the first fix
     zoneMap_Load(onLoaded);
 }
 
