@@ -283,6 +283,25 @@ TEST(Controller, ReachesAUnitThatItChoosesAsItsUserBeginsToTalkToAnother) {
     EXPECT_NE(air.find("0300000007D20007D1"), std::string::npos) << air;
 }
 
+TEST(Controller, ItsUserTalksAtOnceOnTheChannelThatItChoseAsHeBeganToTalkToAUnit) {
+    const auto talks = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        port.ask("d72002", 500);
+        buttons_Talk(true);
+        sim_RunFor(50);
+        port.ask("g010001", 2000);
+        buttons_Talk(false);
+        sim_RunFor(1500);
+        buttons_Talk(true);
+        sim_RunFor(500);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        EXPECT_EQ(rfBlock_OnAir().transmitHz, 440'100'000u);
+        buttons_Talk(false);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks)});
+}
+
 TEST(Controller, ACallThatItTakesBackAtOnceIsNoLongerShown) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimController port;

@@ -844,6 +844,10 @@ bool pers_MakesTalkWait() {
     if (!next() || !pers_IsChannelChoice(next()->serviceKind)) return false;
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();
+    if (kind == SERVICE_DMR_CALL) {
+        svc_Arbitrate();  // as in hurryNextCall
+        return true;
+    }
     return pers_IsMessage(kind) || kind == SERVICE_NONE || isCall(*current()) ||
            pers_IsReceivedCall(kind) || pers_IsChannelChoice(kind);
 }
