@@ -283,6 +283,22 @@ TEST(Controller, ReachesAUnitThatItChoosesAsItsUserBeginsToTalkToAnother) {
     EXPECT_NE(air.find("0300000007D20007D1"), std::string::npos) << air;
 }
 
+TEST(Controller, CallsTheGroupThatItChoosesBehindAUnitAmidItsUsersSpeech) {
+    const auto calls = [] {
+        SimController port;
+        sim_RunUntil(3000);
+        buttons_Talk(true);
+        sim_RunFor(1000);
+        port.ask("d72003");
+        port.ask("d8102");
+        buttons_Talk(false);
+        simDmr_Talk(6000, 7000);
+    };
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls)});
+    EXPECT_NE(air.find("000000000066"), std::string::npos) << air;
+    EXPECT_EQ(air.find("0300000007D3"), std::string::npos) << air;
+}
+
 TEST(Controller, ItsUserTalksAtOnceOnTheChannelThatItChoseAsHeBeganToTalkToAUnit) {
     const auto talks = [] {
         SimController port;

@@ -820,6 +820,10 @@ bool pers_EndDisplaceableServices(ChannelEntry next) {
     });
     return pers_AskDisplaceableService() || rejected;
 }
+void pers_DropWaitingDmrCall() {
+    rejectQueued([](const Service& service) { return service.serviceKind == SERVICE_DMR_CALL; });
+    if (current() && current()->starting) pers_RaiseIndication(INDICATION_DMR_CALL_OVER);
+}
 bool pers_IsDisplaceableServiceQueued() {
     return std::any_of(self.queue, self.queue + self.queued,
                        [](const Service* service) { return isDisplaceable(*service); });

@@ -138,6 +138,7 @@ bool pers_QueryType6RequestLock();  // a call of a DMR channel is shown
 // Services that make way for a choice of the user's, but for those on the channel that comes next.
 bool pers_EndDisplaceableServices(ChannelEntry next = ENTRY_NONE);
 bool pers_AskDisplaceableService();
+void pers_DropWaitingDmrCall();  // to a unit, which may wait for the end of speech
 bool pers_IsDisplaceableServiceQueued();
 void pers_AskCurrentService();
 void pers_EndQueuedGroupB();  // received calls

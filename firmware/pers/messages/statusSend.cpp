@@ -479,8 +479,9 @@ void sigCall_OnTypeEvent(const CallTypeEvent& event) {
 void sigCall_OnTypeRequest(const CallTypeRequest& request) {
     const Requester requester = pers_RequesterOf(request);
     if (request.callType == 0) {
-        if (request.status == 1) profSet_ChooseNumber(request.channel, request.number);
-        return;
+        if (request.status != 1) return;
+        pers_DropWaitingDmrCall();
+        return profSet_ChooseNumber(request.channel, request.number);
     }
     const ParamField* permission = permissionOf(request.callType);
     if (!permission) sysErr_Record(862, request.callType);
