@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "cp/channel/channelParams.h"
 #include "cp/scan/convScan.h"
 #include "cp/speaker/rxUnmute.h"
 #include "cp/task/stunKill.h"
@@ -20,6 +21,7 @@
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 
 namespace {
 
@@ -47,6 +49,7 @@ struct Saved {
 };
 
 void onHangOver(TimeoutHolder*);
+void startHangOfChoice();
 
 constinit struct {
     State state;
@@ -95,11 +98,19 @@ void setAudible(bool audible) {
     rxUnmute_Evaluate(audible ? UNMUTE_DMR_ON : UNMUTE_DMR_OFF);
 }
 
+// While PTT is refused because of others, he can't get to it.
+bool isChoiceBarred() {
+    return dmrConv_IsRunning() && isUnitChosen() && !talkKeyAnswers() && !dmrConv_IsFreeForUs() &&
+           ctxParam_ChannelValue() != CHANNEL_BUSY_LOCKOUT_NEVER;
+}
+
 void setState(State state, uint32_t talker = 0) {
+    const bool wasBarred = isChoiceBarred();
     self.state = state;
     self.talker = state == OURS ? talker : 0;
     if (state != OURS && self.audible) setAudible(false);
     dmrConv_SetActivity(activityOf[state], DMR_KIND_VOICE, self.talker == ownAddress());
+    if (wasBarred && !isChoiceBarred()) startHangOfChoice();
 }
 
 // --- What PERS hears
@@ -174,10 +185,14 @@ void forgetCall() {
 void onHangOver(TimeoutHolder*) {
     self.hangEndMs = {};
     if (dmrConv_VoiceActive()) return;  // its end begins another one
-    if (isUnitChosen()) keepForLatePtt(self.own);
-    if (self.own.destination != 0) tellState({});
-    self.own = {};
+    const bool isKept = isChoiceBarred();
+    if (!isKept) {
+        if (isUnitChosen()) keepForLatePtt(self.own);
+        if (self.own.destination != 0) tellState({});
+        self.own = {};
+    }
     if (self.state == OUR_HANG || self.state == OTHERS_HANG) dmrConv_EndCall(false);
+    if (isKept) startHangOfChoice();
 }
 
 // --- What is heard
@@ -508,13 +523,15 @@ void dmrConv_OnOwnCallFailed(bool tellsClient) {
     if (tellsClient) tellState({.failed = true});
 }
 
+void dmrConv_OnOwnSpeechOver() {
+    dmrConv_HangStep(false);
+    // It may not have reached anybody, and he presses PTT again.
+    const bool isOpen = isUnitChosen() && !talkKeyAnswers();
+    if (isOpen && dmrConv_IsRunning()) startHangOfChoice();
+}
+
 void dmrConv_HangStep(bool force) {
-    if (!dmrConv_IsRunning()) return;
-    if (self.state == NO_CALL) {
-        // He has let go of PTT before it reached anybody, and presses it again.
-        if (isUnitChosen()) startHangOfChoice();
-        return;
-    }
+    if (self.state == NO_CALL || !dmrConv_IsRunning()) return;
     if (dmrConv_HasCall() && self.hasChosen) return dmrConv_EndCall(false);
     if (!force && !dmrConv_IsDirect()) return;
     const bool lingers =

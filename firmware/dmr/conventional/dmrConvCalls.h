@@ -37,6 +37,7 @@ void dmrConv_OnOwnCallFailed(bool tellsClient);
 
 // Begins the hang time of a direct channel. That of a repeater is the repeater's, unless forced.
 void dmrConv_HangStep(bool force);
+void dmrConv_OnOwnSpeechOver();
 void dmrConv_StopHangTimer();
 void dmrConv_OnCallSignalGone();
 void dmrConv_OnRepeaterIdle();      // its hang time is over

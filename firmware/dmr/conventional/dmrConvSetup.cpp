@@ -32,8 +32,9 @@ bool mayWait() {
 
 bool sendRequest() {
     const DmrVoiceRequest request{dmrConv_AddressedTo(self.target), 0};
+    const bool isPause = dmrConv_IsPause();  // of others, in which speech may begin, too
     const bool asks =
-        dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, false, self.exchange);
+        dmrConv_Ask(dmrConv_Build(DMR_UU_V_REQ, request), self.target, isPause, self.exchange);
     self.waits = !asks && mayWait();
     if (self.waits) dmrExchange_Await(self.exchange, LOOK_MS);
     return asks || self.waits;

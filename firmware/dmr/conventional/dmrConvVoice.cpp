@@ -47,7 +47,7 @@ void returnToReceive() {
 
 void leave() {
     returnToReceive();
-    dmrConv_HangStep(false);
+    dmrConv_OnOwnSpeechOver();
     dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
 }
 
@@ -163,7 +163,7 @@ void onChannelReady(bool ready) {
                            !dmrConv_HasCall() && !self.skipsCallSetup;
     if (!asksFirst) return dmrConv_StartVoice();
     if (!dmrConv_StartCallSetup(self.call.destination, 0, dmrConv_OnCallSetupDone)) {
-        dmrConv_EndVoice(TX_REFUSED_BY_DMR, true);
+        dmrConv_EndVoice(TX_REFUSED_BUSY);  // his next PTT still calls that unit
     }
 }
 
