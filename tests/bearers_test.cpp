@@ -1899,7 +1899,10 @@ TEST(Bearers, TheTalkKeyCallsWhileTheDisplayNamesTheNewOne) {
     });
 }
 
-TEST(Bearers, WhoeverLeavesThePlaceOfOneIsBackInTheRadiosOwnNetworkAfterHisCall) {
+namespace {
+
+// Within 100 m of 1 degree north and east the radio prefers a bearer of the example's type.
+Personality pagesWithPlace() {
     constexpr uint32_t DEGREE = 600'000, TYPE_3 = 2;
     Personality pages = pagesOn(SIM_DMR);
     pages.set(locationZone_shape, 0, 0, LOCATION_ZONE_SHAPE_CIRCLE);
@@ -1910,10 +1913,20 @@ TEST(Bearers, WhoeverLeavesThePlaceOfOneIsBackInTheRadiosOwnNetworkAfterHisCall)
     pages.set(locationZone_entryActions, 0, 0, 1);
     pages.set(zoneAction_kind, 0, 0, ZONE_ACTION_KIND_BEARER);
     pages.set(zoneAction_value, 0, 0, TYPE_3);
+    return pages;
+}
+
+}  // namespace
+
+TEST(Bearers, APlaceLeadsToOneWithServiceAndBackAfterACall) {
     const auto test = [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         bearer.join();
+        bearer.type("service off");
+        sim_RunFor(2000);
         gnssChip_SetPlace({1, 1});
+        EXPECT_FALSE(bearer.await("taken"));
+        bearer.type("service on");
         EXPECT_TRUE(bearer.await("taken"));
         scene.callAndTalk();
         app.del(INTENT);
@@ -1923,7 +1936,33 @@ TEST(Bearers, WhoeverLeavesThePlaceOfOneIsBackInTheRadiosOwnNetworkAfterHisCall)
         EXPECT_TRUE(bearer.await("released"));
         EXPECT_EQ(bearer.choose(false), "2.04");  // an application may wish for it there
     };
-    withRadio(test, pages);
+    withRadio(test, pagesWithPlace());
+}
+
+TEST(Bearers, APlaceThatIsPassedDuringACallLeadsToNone) {
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        SimBearer other("other", 50'010);
+        other.networkType = 1;
+        other.start();
+        other.join();
+        EXPECT_EQ(other.choose(false), "2.04");
+        bearer.join();
+        bearer.type("service off");
+        sim_RunFor(2000);
+        gnssChip_SetPlace({1, 1});
+        sim_RunFor(5000);
+        app.dial("dmr-unit:9001");
+        EXPECT_TRUE(other.await("call to dmr-unit:9001"));
+        bearer.type("service on");
+        sim_RunFor(2000);
+        gnssChip_SetPlace({2, 2});
+        sim_RunFor(5000);
+        app.hangUp();
+        EXPECT_FALSE(bearer.await("taken", 10'000));
+        EXPECT_TRUE(other.isTaken);
+    };
+    withRadio(test, pagesWithPlace());
 }
 
 TEST(Bearers, OneThatComesBackWaitsForTheEndOfACallAtASite) {

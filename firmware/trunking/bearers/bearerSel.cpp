@@ -87,7 +87,7 @@ constinit struct {
 
     BoundedList<uint32_t, 10> preferences;  // kinds of networks
     size_t preference;
-    bool leavesPlace;  // that has preferred the active bearer, for the radio's own network
+    bool leavesPlace;  // that has preferred a bearer
     void (*preferencesTaken)();
     TimeoutHolder preferenceTimer = {.callback = onPreferenceTimer};
 } self{};
@@ -199,7 +199,10 @@ void endStep(bool isDone) {
         case SWITCH_COLLECTING:
             return;
         case SWITCH_SUSPENDING:
-            return isDone ? leaveActive() : finish(RESULT_REFUSED, self.target);
+            if (!isDone) return finish(RESULT_REFUSED, self.target);
+            if (self.target.bearer != self.active.bearer) return leaveActive();
+            makeActive(self.target);
+            return finish(RESULT_ALREADY_ACTIVE, self.active);
         case SWITCH_LEAVING_AIR:
             return isDone ? takeTarget() : finish(RESULT_NOT_RELEASED, self.target);
         case SWITCH_RELEASING:
@@ -287,6 +290,9 @@ void onPreferenceResult(SwitchResult result, BearerChoice choice, Requester requ
     }
 }
 
+// It may have been passed before a call was over.
+bool waitsForZone() { return self.state != SWITCH_IDLE && self.target.chooser == BEARER_BY_ZONE; }
+
 // False: none can be had.
 bool requestPreferred() {
     baseLib_TimeoutCancel(&self.preferenceTimer);
@@ -294,9 +300,9 @@ bool requestPreferred() {
     for (; mayChoose && self.preference < self.preferences.size(); self.preference++) {
         uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
         if (bearer == BEARER_NONE) continue;
-        const bool hasLeft = bearer == BEARER_ANY && self.active.chooser == BEARER_BY_ZONE;
-        self.leavesPlace = hasLeft && !extBearer_IsReady(self.wished);
-        if (self.leavesPlace) bearer = BEARER_OWN;
+        const bool isZones = self.active.chooser == BEARER_BY_ZONE || waitsForZone();
+        self.leavesPlace = bearer == BEARER_ANY && isZones;
+        if (self.leavesPlace) bearer = extBearer_IsReady(self.wished) ? self.wished : BEARER_OWN;
         bearerSel_Request({bearer, BEARER_BY_ZONE},
                           {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
         return true;

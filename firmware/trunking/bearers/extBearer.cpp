@@ -70,7 +70,9 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     if (!entry) return;
     const bool mayBeTold = network.isValid && !bearerSel_IsSwitching();
     if (mayBeTold && !entry->isTold) tellWhetherInUse(bearer);
+    const bool hadService = extBearer_CanDial(bearer);
     entry->serviceState = network.state;
+    const bool isBack = !hadService && extBearer_CanDial(bearer);
     const bool isRenamed = network.isValid && strcmp(entry->displayName, network.name) != 0;
     const bool hasChanged =
         isRenamed || (network.isValid && entry->networkKind != network.networkKind);
@@ -86,7 +88,7 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     } else if (isRenamed && wasAnnounced) {
         notify(BEARER_AVAILABLE, bearer);
     }
-    if (hasChanged && wasAnnounced) bearerSel_ApplyPreferences();
+    if ((hasChanged || isBack) && wasAnnounced) bearerSel_ApplyPreferences();
 }
 
 void onSignal(uint32_t bearer, const BearerSignal& signal) {
@@ -107,6 +109,11 @@ void onStateResult(uint32_t bearer, bool accepted, BearerGrant grant) {
     self.entries[bearer].isTold = accepted;
     if (accepted && registered(bearer)) mark(bearer, REPORT_CONFIRMED);
     bearerSel_OnStateAnswer(bearer, accepted, grant);
+}
+
+// The radio waits elsewhere until the bearer has found its network, and in use bears with a gap.
+bool isOfUse(uint32_t bearer) {
+    return bearer == BEARER_OWN || bearerSel_IsActive(bearer) || extBearer_CanDial(bearer);
 }
 
 void follow(uint32_t bearer, bool on) {
@@ -202,8 +209,8 @@ uint32_t extBearer_FindByName(const char* name) {
 
 uint32_t extBearer_FindReady(uint32_t networkKind) {
     for (uint32_t bearer = 0; bearer < BEARER_PLACES; bearer++) {
-        if (extBearer_IsReady(bearer) && self.entries[bearer].networkKind == networkKind)
-            return bearer;
+        const bool isReady = extBearer_IsReady(bearer) && isOfUse(bearer);
+        if (isReady && self.entries[bearer].networkKind == networkKind) return bearer;
     }
     return BEARER_NONE;
 }

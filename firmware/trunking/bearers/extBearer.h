@@ -25,7 +25,7 @@ bool extBearer_CanDial(uint32_t bearer);
 uint32_t extBearer_FindByName(const char* name);  // of those that are ready; else BEARER_NONE
 
 constexpr uint32_t NETWORK_KIND_OWN = 1, NETWORK_KIND_FOREMOST = 5;
-uint32_t extBearer_FindReady(uint32_t networkKind);  // the first one; else BEARER_NONE
+uint32_t extBearer_FindReady(uint32_t networkKind);  // the first one of use; else BEARER_NONE
 
 struct ExtBearerSelection {
     BearerChoice choice = {BEARER_NONE};
