@@ -11,6 +11,8 @@
 #include <csignal>
 #include <filesystem>
 #include <fstream>
+#include <functional>
+#include <numeric>
 #include <random>
 #include <thread>
 
@@ -194,7 +196,9 @@ TEST_F(Programming, TheContactsOfABackupComeWhenTheyAreAskedFor) {
 TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
     RunningProgram radio("radio", {"--state", state, "--blank"});
     radio.next("blank");
-    // The radio is killed as soon as something of the new settings is on its flash.
+    // The radio is killed as soon as something of the new settings is on its flash. What it writes
+    // there at its own start is less.
+    constexpr int OF_SETTINGS = 4096;
     const std::string flash = state + "/nor.bin";
     std::string before;
     while (before != contentOf(flash)) {
@@ -202,11 +206,16 @@ TEST_F(Programming, ASecondRunCompletesWhatTheFirstHasBegun) {
         usleep(300'000);
     }
     std::thread killer([&] {
-        while (before == contentOf(flash)) usleep(1000);
+        const auto changed = [&] {
+            return std::inner_product(before.begin(), before.end(), contentOf(flash).begin(), 0,
+                                      std::plus(), std::not_equal_to());
+        };
+        while (changed() < OF_SETTINGS) usleep(1000);
         kill(radio.child(), SIGKILL);
     });
-    EXPECT_NE(run(newPages).find("the same command completes the work"), std::string::npos);
+    const std::string said = run(newPages);
     killer.join();
+    EXPECT_NE(said.find("the same command completes the work"), std::string::npos) << said;
     EXPECT_NE(run(newPages).find("are new"), std::string::npos);
     EXPECT_EQ(run(newPages), "the radio has all this already\n");
 }
