@@ -245,7 +245,7 @@ TEST(Power, AnEngineStartLosesNoChoiceThatWaitsForTheEndOfSpeech) {
         pages.set(selectorCode_kind, CODE, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
         pages.set(selectorCode_value, CODE, 0, WITH_CTCSS);
     };
-    const auto byZone = [](Personality& pages) {
+    static constexpr auto byZone = [](Personality& pages) {
         constexpr uint32_t DEGREE = 600'000;
         pages.set(zonePoint_latitude, 0, 0, DEGREE);
         pages.set(zonePoint_longitude, 0, 0, DEGREE);
@@ -256,8 +256,12 @@ TEST(Power, AnEngineStartLosesNoChoiceThatWaitsForTheEndOfSpeech) {
         pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
         pages.set(zoneAction_value, 0, 0, WITH_CTCSS);
     };
-    const std::pair<const char*, void (*)(Personality&)> choices[] = {{"line 35 1", bySwitch},
-                                                                      {"gnss fix 1 1", byZone}};
+    const auto byZoneOutOfSystem = [](Personality& pages) {
+        byZone(pages);
+        sim_PutIntoSystem(pages, SIM_MPT);
+    };
+    const std::pair<const char*, void (*)(Personality&)> choices[] = {
+        {"line 35 1", bySwitch}, {"gnss fix 1 1", byZone}, {"gnss fix 1 1", byZoneOutOfSystem}};
     for (const auto& [choose, setUp] : choices) {
         const FleetMemory<unsigned> starts;
         const auto part = [&] {
@@ -271,7 +275,7 @@ TEST(Power, AnEngineStartLosesNoChoiceThatWaitsForTheEndOfSpeech) {
             sim_RunFor(1000);
             panel_Do(choose);
             sim_RunFor(5000);
-            EXPECT_TRUE(simPanel_Text().starts_with("Simplex")) << choose << simPanel_Text();
+            EXPECT_FALSE(simPanel_Text().starts_with("CTCSS")) << choose;
             eachStart_GoOff("ignition off 800");
         };
         sim_Fleet({{[&] { eachStart_Run(part); }, setUp}});

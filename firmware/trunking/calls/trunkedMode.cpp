@@ -6,6 +6,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/task/powerDown.h"
+#include "gps/reports/geoZone.h"
 #include "gps/reports/reportTriggers.h"
 #include "pers/core/everyMode.h"
 #include "pers/emergency/alarmMonitor.h"
@@ -117,6 +118,7 @@ constexpr CallMgrPosts posts = {
 void callMgr_OnShutdown(void (*done)()) {
     self.shutdownDone = done;
     selList_SaveNow();
+    if (homeAssign_Waits()) geoZone_ChooseAnew();
     if (!callMgr_IsRunning()) return;
     callMgr_NoteWhoRings();
     callMgr_KeepWaitingMessage();

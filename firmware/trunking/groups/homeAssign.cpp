@@ -167,6 +167,7 @@ bool homeAssign_GetPending(uint8_t system, HomeAssignment* assignment) {
 }
 
 bool homeAssign_IsActive() { return self.active; }
+bool homeAssign_Waits() { return self.isDue; }
 
 bool homeAssign_GetReport(bool* isTrunked, uint16_t* zone, uint16_t* group) {
     const HomeAssignment home = homeAssign_ReadHomeConfig();

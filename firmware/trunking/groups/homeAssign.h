@@ -10,6 +10,7 @@ void homeAssign_Close();
 
 bool homeAssign_OnNotice(const ChannelActionRequest& notice);  // false: not taken
 void homeAssign_OnNumber(const ChannelActionEntry& notice);
+bool homeAssign_Waits();  // for the end of a call
 
 struct HomeAssignment {
     uint16_t zone;
