@@ -21,6 +21,7 @@
 #include "pers/core/persEvents.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
+#include "pers/interface/modeMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osClock.h"
@@ -657,6 +658,7 @@ TEST(Emergency, ASilentOneStaysSoWhereNoRepeaterTakesItsCall) {
         ask(EMERGENCY_START_SILENT);
         bool hasSent = false;
         for (uint32_t i = 0; i < 50; i++) {
+            if (i == 25) pers_Post(SystemChoice{.trunked = true});  // it can't be had now
             hasSent |= sim_TransmitsWithin(100);
             EXPECT_EQ(simPanel_Text(), shown);
             EXPECT_EQ(audioPage_Text().find("alert"), std::string::npos);

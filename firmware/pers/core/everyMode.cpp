@@ -339,8 +339,13 @@ void sysman_SendModeIndexNotice() {
 
 void pers_PostRequest1d38(StartMode mode, uint32_t selection, bool byUser) {
     // A disabled radio starts where it was disabled, whatever is asked for.
-    if (sysman_IsInEmergency() || radioSvc_IsStunnedOrKilled())
-        return pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
+    if (sysman_IsInEmergency() || radioSvc_IsStunnedOrKilled()) {
+        // No word gives away who calls for help silently.
+        const EmergencyRequestCode wanted = sysman_EmergencyWanted();
+        const bool isSilent = wanted == EMERGENCY_SILENT || wanted == EMERGENCY_START_SILENT;
+        if (!isSilent) pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
+        return;
+    }
     pers_Post(RestartNotice{});
     const bool staysTrunked = mode == START_MODE_TRUNKED_OTHER;
     if (byUser) fn20_RequestOff(staysTrunked ? AUTO_ZONE_OFF_BY_CHOICE : AUTO_ZONE_OFF_BY_MODE);
