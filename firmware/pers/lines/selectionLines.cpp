@@ -82,7 +82,8 @@ uint8_t saidBefore() {
     return lines;
 }
 bool isSaidAnew(uint8_t lines, uint8_t mask) {
-    return !sysman_GoesOn() || (saidBefore() & mask) != lines;
+    const bool isKnown = sysman_GoesOn() && persStore_HasItem(PERS_ITEM_SELECTION_LINES);
+    return !isKnown || (saidBefore() & mask) != lines;
 }
 
 bool apply() {
@@ -175,7 +176,8 @@ void selLine_OnChannel() {
     if (self.isPending || self.isSettling) return;
     const bool recalls = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL).isActive;
     const auto lines = static_cast<uint8_t>(readCode() | (recalls ? RECALLS : 0));
-    if (lines != saidBefore()) persStore_SaveItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
+    if (!persStore_HasItem(PERS_ITEM_SELECTION_LINES) || lines != saidBefore())
+        persStore_SaveItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
 }
 
 bool selLine_CurrentValue(ChannelEntry* entry) {

@@ -46,6 +46,7 @@ constexpr PersItem ofStartChannel[] = {
 };
 constexpr PersItem ofScan[] = {PERS_ITEM_SCANNING, PERS_ITEM_SCAN_LIST};
 constexpr PersItem ofLines[] = {PERS_ITEM_IO_LINE_OUTPUTS};
+constexpr PersItem ofSelectors[] = {PERS_ITEM_SELECTION_LINES};
 constexpr PersItem ofTimeZones[] = {PERS_ITEM_TIME_ZONE};
 constexpr PersItem ofEventRecords[] = {PERS_ITEM_EVENT_RECORDS_SET};
 constexpr PersItem ofLocationZones[] = {PERS_ITEM_POSITION_REPORTS};
@@ -102,6 +103,8 @@ constexpr Remembered remembered[] = {
     scanLists,
     {table_radio, {}, {radio_startsTrunked, radio_startsIn, radio_fixedSystem}, ofStart},
     {table_ioLine, {}, {ioLine_line, ioLine_direction, ioLine_function, ioLine_toggles}, ofLines},
+    {table_ioLine, {}, {ioLine_line, ioLine_function, ioLine_parameter1}, ofSelectors},
+    {table_selectorCode, {}, {selectorCode_kind, selectorCode_value}, ofSelectors},
     {table_timeZone, {timeZone_name}, {timeZone_offset}, ofTimeZones},
     {table_ports,
      {},

@@ -348,6 +348,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         {PERS_ITEM_POSITION_REPORTS, "location"},  {PERS_ITEM_IO_LINE_OUTPUTS, "outputs"},
         {PERS_ITEM_SIGNALLING_OVERRIDES, "tones"}, {PERS_ITEM_TIME_ZONE, "clock"},
         {PERS_ITEM_EVENT_RECORDS_SET, "records"},  {PERS_ITEM_GROUPS_ON, "following"},
+        {PERS_ITEM_SELECTION_LINES, "selector"},
     };
     constexpr char OTHER_NAME[] = "03414243";
     sim_StartDatabases(pages_Default());
@@ -369,7 +370,8 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         {ownUnit_unit, 0, "D507", "registration "},
         {ownUnit_sentName, 0, OTHER_NAME, "name "},
         {radio_startsTrunked, 0, "01", "system mode "},
-        {ioLine_function, 0, "07", "outputs "},
+        {ioLine_function, 0, "07", "outputs selector "},
+        {selectorCode_value, 2, "05", "selector "},
         {ports_recordsAtStart, 0, "00", "records "},
         {directoryUse_allGroups, 0, "00", "following "},
     };
