@@ -1610,6 +1610,25 @@ TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
     }
 }
 
+// There the speaker stays open for answers.
+TEST(Emergency, WhoeverLeavesAQuietChannelBehindHisCallHearsNoStrangersOnTheNextOne) {
+    constexpr uint16_t SELECTIVE_PROFILE = 2;
+    const auto quiet = [](Personality& pages) {
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
+    };
+    onRadio(quiet, [] {
+        tuneTo(SELECTIVE);
+        ask(EMERGENCY_START);
+        sim_RunFor(3000);
+        ask(EMERGENCY_CANCEL);
+        sim_RunFor(3000);
+        tuneTo(WITH_CTCSS);
+        scene_Carrier(WITH_CTCSS);
+        sim_RunFor(1000);
+        EXPECT_EQ(scene_Heard(), "nothing");
+    });
+}
+
 // A colleague calls another one, who doesn't want to talk with him now. On many channels such a
 // call also ends the conversations of all others.
 TEST(Emergency, IsHeardOnAQuietChannelThoughColleaguesCallEachOther) {

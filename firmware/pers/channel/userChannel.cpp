@@ -126,8 +126,10 @@ void userChan_OnActive(uint8_t slot, Requester requester) {
         pers_NoteClockShownByChannel(info.channel);
     }
     if (actList_At(slot).announced) pers_SendChannelQuery(requester, info.channel, false);
+    const bool isAnother = info.channel != pers_GetUserChannel();
     uint16_t profile;
     if (takeUpChannel(info) && pers_GetSelectedItem(&profile)) pers_OnProfileInUse(profile);
+    if (isAnother && !sysman_IsInEmergency()) chanLevel_CloseForHelp();
     chanLevel_OnChannelEntered();
     callSess_ResetAlerts();
     sendJob_Refresh();
