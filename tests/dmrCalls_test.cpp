@@ -2708,7 +2708,7 @@ TEST(DmrCalls, WhoeverLetsGoBeforeHisPartnerIsReachedStillCallsHimAlone) {
                simDmr_Radio(SIM_DMR_DIRECT, other)});
 }
 
-// The others' hang time lasts longer than his choice would.
+// The others take longer than his choice would last.
 TEST(DmrCalls, WhoeverIsRefusedAmidTheCallOfOthersStillCallsHisPartnerAlone) {
     const auto digital = [](Personality& pages) {
         pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, CHANNEL_BUSY_LOCKOUT_DIGITAL);
@@ -2719,13 +2719,13 @@ TEST(DmrCalls, WhoeverIsRefusedAmidTheCallOfOthersStillCallsHisPartnerAlone) {
         port.ask("d72002");
         simDmr_Talk(4000, 4300);
         EXPECT_EQ(simPanel_Text(), "Channel busy / Clear");
-        simDmr_Talk(8800, 11'000);
+        simDmr_Talk(17'800, 20'000);
     };
-    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(10'000)); };
+    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(19'000)); };
     const auto other = [] {
         SimController().ask("d72009");
-        simDmr_Talk(2800, 5000);
-        EXPECT_FALSE(simDmr_HearsAt(10'000));
+        simDmr_Talk(2800, 14'000);
+        EXPECT_FALSE(simDmr_HearsAt(19'000));
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, digital), simDmr_Radio(SIM_DMR_DIRECT, called),
                simDmr_Radio(SIM_DMR_DIRECT, other)});

@@ -500,6 +500,7 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
     self.selectionHeld = held;
     self.hasChosen = true;
 }
+bool dmrConv_IsUnitChosen() { return dmrConv_IsRunning() && isUnitChosen(); }
 bool dmrConv_IsSelectionHeld() { return self.selectionHeld; }
 void dmrConv_OnIncomingSetup() { self.selectionHeld = false; }
 
@@ -546,8 +547,10 @@ void dmrConv_HangStep(bool force) {
 
 void dmrConv_OnRepeaterIdle() {
     if (helpsOtherGroup()) return dmrConv_HangStep(true);
+    const bool wasBarred = isChoiceBarred();
     dmrConv_SetActivity(DMR_ACTIVITY_IDLE, DMR_KIND_SIGNALLING);
     dmrConv_EndCall(false);
+    if (wasBarred) startHangOfChoice();
 }
 
 void dmrConv_StopHangTimer() {

@@ -164,8 +164,11 @@ void dmrCall_OnServiceStart(void* data) {
     request.started(CALL_FAILED, CALL_REFUSED);
 }
 
-void dmrCall_OnGuardExpired(TimeoutHolder*) {
-    if (self.placed) dmrCall_EndNotice();
+void dmrCall_OnGuardExpired(TimeoutHolder* guard) {
+    if (!self.placed) return;
+    // Others may keep him from his PTT for longer.
+    if (dmrConv_IsUnitChosen()) return baseLib_TimeoutArm(guard, GUARD_MS);
+    dmrCall_EndNotice();
 }
 
 // The call ends for a newcomer, who waits for that. PTT that was pressed before it began is for it.
