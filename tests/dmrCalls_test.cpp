@@ -2731,6 +2731,24 @@ TEST(DmrCalls, WhoeverIsRefusedAmidTheCallOfOthersStillCallsHisPartnerAlone) {
                simDmr_Radio(SIM_DMR_DIRECT, other)});
 }
 
+TEST(DmrCalls, AChosenUnitIsGivenUpThoughOthersHaveTalkedMeanwhile) {
+    const SimSite repeater("repeater");
+    const auto chooses = [] {
+        sim_RunUntil(3000);
+        SimController().ask("d72002");
+        sim_RunUntil(8000);
+        EXPECT_EQ(simPanel_Text(), "Calling / Base / End");
+        sim_RunUntil(15'000);
+        EXPECT_EQ(simPanel_Text(), "DMR repeater / Digital / Zones  Menu");
+    };
+    const auto others = [] {
+        sim_RunUntil(3000);
+        SimController().ask("d72009");
+        simDmr_Talk(4500, 7000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, chooses), simDmr_Radio(SIM_DMR_REPEATER, others)});
+}
+
 TEST(DmrCalls, AnAlertOrCheckBesideAnotherOneIsAnswered) {
     for (const char* request : {"d912002", "d922002"}) {
         for (const uint32_t asksAtMs : {3150, 3250, 3350}) {

@@ -500,7 +500,7 @@ void dmrConv_SelectPartner(uint32_t unit, bool held) {
     self.selectionHeld = held;
     self.hasChosen = true;
 }
-bool dmrConv_IsUnitChosen() { return dmrConv_IsRunning() && isUnitChosen(); }
+bool dmrConv_AwaitsPtt() { return isChoiceBarred() || (isUnitChosen() && self.hangEndMs); }
 bool dmrConv_IsSelectionHeld() { return self.selectionHeld; }
 void dmrConv_OnIncomingSetup() { self.selectionHeld = false; }
 

@@ -77,7 +77,7 @@ void dmrConv_SetTxDestination(RadioChannel channel, uint32_t number);
 // PTT calls this unit until the hang time is over; 0: no longer. Held: without the talk-permit
 // tone.
 void dmrConv_PostSelectPartner(uint32_t unit, bool held);
-bool dmrConv_IsUnitChosen();  // and that one is still whom PTT calls
+bool dmrConv_AwaitsPtt();  // that is not over, or begins once others are through
 void dmrConv_PostEndCall();
 void dmrConv_PostLeaveCall();    // the user has hung up, perhaps while the other one talks
 void dmrConv_PostConfirmCall();  // callState tells once more if there is none

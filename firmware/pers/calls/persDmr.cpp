@@ -167,7 +167,7 @@ void dmrCall_OnServiceStart(void* data) {
 void dmrCall_OnGuardExpired(TimeoutHolder* guard) {
     if (!self.placed) return;
     // Others may keep him from his PTT for longer.
-    if (dmrConv_IsUnitChosen()) return baseLib_TimeoutArm(guard, GUARD_MS);
+    if (dmrConv_AwaitsPtt()) return baseLib_TimeoutArm(guard, GUARD_MS);
     dmrCall_EndNotice();
 }
 
