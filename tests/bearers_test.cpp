@@ -1939,6 +1939,25 @@ TEST(Bearers, APlaceLeadsToOneWithServiceAndBackAfterACall) {
     withRadio(test, pagesWithPlace());
 }
 
+TEST(Bearers, APlaceKeepsNobodyWithOneThatHasLostItsNetwork) {
+    const auto test = [](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        bearer.join();
+        gnssChip_SetPlace({1, 1});
+        EXPECT_TRUE(bearer.await("taken"));
+        bearer.type("service off");
+        sim_RunFor(10'000);
+        bearer.type("service on");
+        EXPECT_FALSE(bearer.await("released", 20'000));
+        bearer.type("service off");
+        EXPECT_TRUE(bearer.await("released", 30'000));
+        sim_RunFor(5000);
+        bearer.type("service on");
+        EXPECT_TRUE(bearer.await("taken"));
+    };
+    withRadio(test, pagesWithPlace());
+}
+
 TEST(Bearers, APlaceThatIsPassedDuringACallLeadsToNone) {
     const auto test = [](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -307,6 +307,13 @@ bool requestPreferred() {
                           {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
         return true;
     }
+    const bool isCutOff =
+        self.active.chooser == BEARER_BY_ZONE && !extBearer_IsOfUse(self.active.bearer);
+    if (isCutOff) {
+        bearerSel_Request({BEARER_OWN, BEARER_BY_ZONE},
+                          {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
+        return true;
+    }
     releaseZones();
     return false;
 }

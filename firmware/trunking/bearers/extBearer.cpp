@@ -5,6 +5,7 @@
 #include "api/bearer/apiSubs.h"
 #include "api/bearer/voiceBearer.h"
 #include "cp/task/stunKill.h"
+#include "platform/osClock.h"
 #include "trunking/bearers/bearerSel.h"
 #include "trunking/bearers/extCall.h"
 
@@ -12,6 +13,7 @@ namespace {
 
 constexpr int ERROR_SECOND_INFO_CALLBACK = 569, ERROR_SECOND_STATE_CALLBACK = 575;
 constexpr int16_t NO_SIGNAL_DBM = -120;
+constexpr uint32_t LONGEST_GAP_MS = 20'000;  // in the service of a bearer that a place prefers
 constexpr uint16_t NO_QUALITY = 0xF0FF;
 
 enum Report : uint8_t {
@@ -27,6 +29,7 @@ struct ExtBearerEntry {
     char displayName[BEARER_NAME_SIZE];
     uint32_t networkKind;
     NetworkCondition serviceState = NETWORK_NO_SERVICE;
+    uint64_t lostMs;  // when it had service last
     char signalLabel[sizeof(BearerSignal::label)];
     uint8_t reported;  // Report
     bool announced;
@@ -72,7 +75,11 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     if (mayBeTold && !entry->isTold) tellWhetherInUse(bearer);
     const bool hadService = extBearer_CanDial(bearer);
     entry->serviceState = network.state;
-    const bool isBack = !hadService && extBearer_CanDial(bearer);
+    const bool hasService = extBearer_CanDial(bearer);
+    if (hasService) entry->lostMs = osClock_Milliseconds();
+    const bool isBack = hasService && !hadService;
+    const bool isZones = bearerSel_GetActivePair().chooser == BEARER_BY_ZONE;
+    const bool isCutOff = isZones && bearerSel_IsActive(bearer) && !extBearer_IsOfUse(bearer);
     const bool isRenamed = network.isValid && strcmp(entry->displayName, network.name) != 0;
     const bool hasChanged =
         isRenamed || (network.isValid && entry->networkKind != network.networkKind);
@@ -88,7 +95,7 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     } else if (isRenamed && wasAnnounced) {
         notify(BEARER_AVAILABLE, bearer);
     }
-    if ((hasChanged || isBack) && wasAnnounced) bearerSel_ApplyPreferences();
+    if ((hasChanged || isBack || isCutOff) && wasAnnounced) bearerSel_ApplyPreferences();
 }
 
 void onSignal(uint32_t bearer, const BearerSignal& signal) {
@@ -111,11 +118,6 @@ void onStateResult(uint32_t bearer, bool accepted, BearerGrant grant) {
     bearerSel_OnStateAnswer(bearer, accepted, grant);
 }
 
-// The radio waits elsewhere until the bearer has found its network, and in use bears with a gap.
-bool isOfUse(uint32_t bearer) {
-    return bearer == BEARER_OWN || bearerSel_IsActive(bearer) || extBearer_CanDial(bearer);
-}
-
 void follow(uint32_t bearer, bool on) {
     bearerStatus_PostNetworkObservation(bearer, on);
     bearerStatus_PostRadioObservation(bearer, on);
@@ -128,7 +130,7 @@ void follow(uint32_t bearer, bool on) {
 void add(uint32_t bearer, const char* name) {
     const bool wasAway = !registered(bearer);
     ExtBearerEntry& entry = self.entries[bearer];
-    entry = {.reported = REPORT_REGISTERED};
+    entry = {.lostMs = osClock_Milliseconds(), .reported = REPORT_REGISTERED};
     baseLib_StrlcpyUtf8(entry.name, name, sizeof entry.name);
     tellWhetherInUse(bearer);
     follow(bearer, true);
@@ -199,6 +201,12 @@ bool extBearer_CanDial(uint32_t bearer) {
     return registered(bearer) && self.entries[bearer].serviceState == NETWORK_IN_SERVICE;
 }
 
+bool extBearer_IsOfUse(uint32_t bearer) {
+    if (bearer == BEARER_OWN || extBearer_CanDial(bearer)) return true;
+    const uint64_t gapMs = osClock_Milliseconds() - self.entries[bearer].lostMs;
+    return bearerSel_IsActive(bearer) && gapMs < LONGEST_GAP_MS;
+}
+
 uint32_t extBearer_FindByName(const char* name) {
     for (uint32_t bearer = 1; bearer < BEARER_PLACES; bearer++) {
         if (extBearer_IsReady(bearer) && strcmp(self.entries[bearer].name, name) == 0)
@@ -209,7 +217,7 @@ uint32_t extBearer_FindByName(const char* name) {
 
 uint32_t extBearer_FindReady(uint32_t networkKind) {
     for (uint32_t bearer = 0; bearer < BEARER_PLACES; bearer++) {
-        const bool isReady = extBearer_IsReady(bearer) && isOfUse(bearer);
+        const bool isReady = extBearer_IsReady(bearer) && extBearer_IsOfUse(bearer);
         if (isReady && self.entries[bearer].networkKind == networkKind) return bearer;
     }
     return BEARER_NONE;

@@ -22,6 +22,8 @@ void extBearer_SetState(uint32_t bearer, BearerGrant grant);  // bearerSel_OnSta
 
 bool extBearer_IsReady(uint32_t bearer);  // the radio's own network always is
 bool extBearer_CanDial(uint32_t bearer);
+// To a place that prefers it: it has service, or bridges a gap for the radio.
+bool extBearer_IsOfUse(uint32_t bearer);
 uint32_t extBearer_FindByName(const char* name);  // of those that are ready; else BEARER_NONE
 
 constexpr uint32_t NETWORK_KIND_OWN = 1, NETWORK_KIND_FOREMOST = 5;
