@@ -141,6 +141,24 @@ static void standOutsideAllZones(Personality& pages) {  // where the radio is to
     pages.set(zoneDefault_value, 0, 0, 1);
 }
 
+// The radio keeps the channel of the one that it has come to first.
+static void overlapTwoZones(Personality& pages) {
+    constexpr uint32_t DEGREE = 600'000, CHANNELS[] = {3, 4}, KM = 20;
+    for (const uint16_t zone : {0, 1}) {
+        pages.set(zonePoint_latitude, zone, 0, DEGREE + zone * DEGREE / 30);
+        pages.set(zonePoint_longitude, zone, 0, DEGREE);
+        pages.set(locationZone_shape, zone, 0, GeoZone::CIRCLE);
+        pages.set(locationZone_radius, zone, 0, 2 * KM);
+        pages.set(locationZone_firstPoint, zone, 0, zone);
+        pages.set(locationZone_points, zone, 0, 1);
+        pages.set(locationZone_firstEntryAction, zone, 0, zone);
+        pages.set(locationZone_entryActions, zone, 0, 1);
+        pages.set(zoneAction_kind, zone, 0, GEO_CHANNEL);
+        pages.set(zoneAction_value, zone, 0, CHANNELS[zone]);
+    }
+    pages.set(options_zonesKeepCurrent, 0, 0, 1);
+}
+
 // Where each switch-on is to begin on one channel, in one group, or where a location zone or a
 // latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
@@ -152,9 +170,9 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         unsigned starts;
         char shown[80];
     };
-    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, BY_AUTOMATIC_ZONE, BY_SWITCH };
+    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, IN_TWO_ZONES, BY_AUTOMATIC_ZONE, BY_SWITCH };
     for (const Beginning beginning :
-         {ON_CHANNEL, IN_GROUP, BY_ZONE, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
+         {ON_CHANNEL, IN_GROUP, BY_ZONE, IN_TWO_ZONES, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
         const FleetMemory<Memory> memory;
         const auto part = [&] {
             auto& [starts, shown] = memory.records[0];
@@ -167,6 +185,12 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
             if (starts == std::size(BREAKS)) return;
             if (starts == 0 && beginning == BY_SWITCH) {
                 for (const char* turn : {"line 34 1", "line 35 1"}) panel_Do(turn);
+            }
+            if (starts == 0 && beginning == IN_TWO_ZONES) {
+                for (const char* place : {"gnss fix 1.04 1", "gnss fix 1.017 1"}) {
+                    panel_Do(place);
+                    sim_RunFor(4000);
+                }
             }
             if (starts == 1) simPanel_Press("down");  // to a scan, where a switch chooses
             snprintf(shown, sizeof shown, "%s", user_Waits(8000).c_str());
@@ -183,6 +207,7 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
                 pages.set(options_enableAgainSeconds, 0, 0, 300);
             }
             if (beginning == BY_ZONE || beginning == BY_AUTOMATIC_ZONE) standOutsideAllZones(pages);
+            if (beginning == IN_TWO_ZONES) overlapTwoZones(pages);
             if (beginning == BY_SWITCH) {
                 constexpr uint16_t LINE_OF_PIN_34 = 3, LINE_OF_PIN_35 = 4, PIN_34 = 25, CODE = 1;
                 pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_SELECTOR_FIRST);

@@ -480,12 +480,19 @@ void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside) {
     store();  // a power cut may come, and then the zone of the last switch-off would count
 }
 
-bool geoZone_IsFromBeforeStart(const GeoSelection& selection) {
+GeoSelection geoZone_SelectionBeforeStart() {
     const GeoZoneSavedState& saved = self.saved;
+    if (!self.run.isWhereItWas || saved.mark != SAVED_MARK) return {};
+    return {.kind = static_cast<GeoActionKind>(+saved.selectionKind),
+            .values = {{saved.selectionValue}, 1}};
+}
+
+bool geoZone_IsFromBeforeStart(const GeoSelection& selection) {
+    const GeoSelection before = geoZone_SelectionBeforeStart();
     const bool isSame =
-        selection.kind == saved.selectionKind && selection.firstValue() == saved.selectionValue;
-    const bool wasWithdrawn = saved.selectionKind == GEO_NOTHING;
-    return self.run.isWhereItWas && saved.mark == SAVED_MARK && (isSame || wasWithdrawn);
+        selection.kind == before.kind && selection.firstValue() == before.firstValue();
+    const bool wasWithdrawn = !before.values.empty() && before.kind == GEO_NOTHING;
+    return isSame || wasWithdrawn;
 }
 
 void geoZone_OnSelectionApplied(const GeoSelection& selection) {

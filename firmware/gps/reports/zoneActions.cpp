@@ -168,7 +168,8 @@ bool keepFirst(GeoActionList& list, Test test) {
 }
 
 bool keepCurrent(GeoActionList& candidates) {
-    const GeoSelection& active = self.run.active;
+    GeoSelection active = self.run.active;
+    if (active.kind == GEO_NOTHING) active = geoZone_SelectionBeforeStart();
     const auto isSame = [&](const GeoAction& action) {
         return action.kind == active.kind &&
                (action.kind <= GEO_TRUNKED || action.value == active.firstValue());
