@@ -618,6 +618,22 @@ TEST(Applications, AskTheUserAQuestion) {
     });
 }
 
+// Whoever walks through a menu sees the question only once he has pressed the next key.
+TEST(Applications, TakeNoKeyForAnAnswerThatWasMeantForTheMenu) {
+    user_WithRadio([] {
+        SimClient app;
+        app.post("notifications/v0", question());
+        user_Presses("right down");
+        app.send({.method = COAP_PUT, .path = "notifications/v0/0"});
+        EXPECT_TRUE(simPanel_WaitFor("Take it?"));
+        const std::string asked = simPanel_Text();
+        EXPECT_EQ(user_Presses("right"), asked);
+        EXPECT_EQ(user_Presses("left"), asked);
+        user_Waits(500);
+        EXPECT_EQ(user_Presses("right"), USER_HOME);
+    });
+}
+
 TEST(Applications, StandInTheMenuWhileTheyLive) {
     user_WithRadio([] {
         SimClient app;

@@ -398,7 +398,10 @@ TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
         [] {
             user_Chooses("Texts/New text");
             const std::string written = user_Presses("4 3");
-            EXPECT_TRUE(user_IsTold(OtapOffer{.mayActivate = 1, .isAsked = 1}).ends_with("Yes"));
+            const std::string asked = user_IsTold(OtapOffer{.mayActivate = 1, .isAsked = 1});
+            EXPECT_TRUE(asked.ends_with("Yes")) << asked;
+            EXPECT_EQ(user_Presses("left"), asked) << "that was meant for the text";
+            user_Waits(1000);
             EXPECT_EQ(user_Presses("left"), written);
         },
         pages);

@@ -30,7 +30,6 @@ void dlg_OpenNotification(NotificationShow note) {
                                           reinterpret_cast<uintptr_t>(&note), note.senderUnit);
     if (mmi_GetState() != MMI_OPERATING) popup_AnswerNotification(note, NOTIFICATION_UNANSWERED);
     if (!opens) return;
-    screen_MarkNews(screen_GetTopWindow());
     mmi_RestartIdleTimerDefault();
     if (!note.announced) return;
     if (note.severity == NOTIFICATION_FAILURE) return uiEvt_PostEvent195();

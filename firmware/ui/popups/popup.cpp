@@ -425,6 +425,8 @@ PwWindow* popup_CreateWindow(PwWindow* parent, ScreenId screen, uintptr_t data, 
     // These ask for any key, which does nothing else then.
     descriptor.takesFunctionKeys =
         screen_IsOneOf(screen, {SCREEN_PROGRESS, SCREEN_LONE_WORKER, SCREEN_POWER_DOWN_WARNING});
+    // The radio asks these by itself, perhaps of somebody who is pressing keys in a menu.
+    descriptor.hasNews = screen_IsOneOf(screen, {SCREEN_NOTIFICATION, SCREEN_UPDATE_READY});
     takeColours(descriptor);
     if (parent == nullptr) parent = screen_GetTopWindow();
     PwWindow* popup = screen_CreateWindowLike(parent, descriptor, sizeof(PopupRecord));

@@ -218,6 +218,7 @@ TEST(Popup, AnApplicationLearnsWhatBecomesOfItsNote) {
         EXPECT_EQ(tell(noteOf(4, NotificationSeverity{6}, "No such severity")), HOME);
         press("1");
         tell(noteOf(5, NOTIFICATION_TITLED, "What is typed stays"));
+        sim_RunFor(1000);  // no key counts for what has just got onto the display
         EXPECT_EQ(press("right"), "Channel number / 1 / Clear  Select");
         EXPECT_EQ(press("left left"), HOME);
         EXPECT_EQ(heard(), "refused shown right ");

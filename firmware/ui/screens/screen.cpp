@@ -28,8 +28,8 @@ namespace {
 constexpr uint32_t STARTUP_HOLD_MS = 1500;
 constexpr uint32_t MODE_ANSWER_MS = 3000;
 
-// A key that comes sooner was pressed before, or meant for what a call has taken off the display.
-// Whoever walks through a menu presses one key after the other.
+// A key that comes sooner was pressed before, or meant for what a call or a question has taken off
+// the display. Whoever walks through a menu presses one key after the other.
 constexpr uint32_t READING_MS = 100, READING_LABEL_MS = 400, READING_OF_CALL_MS = 900;
 
 constinit struct {
@@ -51,6 +51,7 @@ constinit struct {
     ScreenLabel shownA;
     ScreenLabel shownB;
     uint64_t newsShownMs;
+    bool newsTookMenu;   // from whoever was walking through it
     uint64_t renamedMs;  // the left key of the default screen, by something that has come
 
     bool modeAsked;
@@ -699,10 +700,14 @@ void screen_Repaint(bool full) {
     if (drawLink_IsOn()) drawLink_CloseBatch();
     self.repaintCount = 0;
     ScreenDescriptor* top = descriptorOf(screen_GetTopWindow());
-    const bool stays = self.shown == self.defaultWindow && self.shown == screen_GetTopWindow();
+    const PwWindow* former = self.shown;
+    const bool stays = former == self.defaultWindow && former == screen_GetTopWindow();
     if (stays && !holds(top->labelA, self.shownA)) self.renamedMs = osClock_Milliseconds();
     screen_NoteShown();
-    if (top && std::exchange(top->hasNews, false)) self.newsShownMs = osClock_Milliseconds();
+    if (top && std::exchange(top->hasNews, false)) {
+        self.newsShownMs = osClock_Milliseconds();
+        self.newsTookMenu = top->kind == SCREEN_KIND_POPUP && former != self.defaultWindow;
+    }
     osTask_RunWhenIdle(screen_PostPaint, 0);
 }
 
@@ -731,7 +736,7 @@ bool screen_Shows(UiKey key) {
     if (self.shown == screen_GetTopWindow()) {
         const uint64_t nowMs = osClock_Milliseconds(), shownForMs = nowMs - self.newsShownMs;
         const bool hasCall = self.shown == self.defaultWindow;
-        if (hasCall && shownForMs < READING_OF_CALL_MS) return false;
+        if ((hasCall || self.newsTookMenu) && shownForMs < READING_OF_CALL_MS) return false;
         if (key == UI_KEY_RIGHT && shownForMs < READING_MS) return false;
         if (key == UI_KEY_LEFT && nowMs - self.renamedMs < READING_LABEL_MS) return false;
     }
