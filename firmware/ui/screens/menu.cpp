@@ -178,10 +178,10 @@ void move(PwWindow* window, UiKey key) {
 }
 
 void choose(PwWindow* window) {
-    const auto& menu = screen_GetPrivate<MenuRecord>(window);
-    const uint32_t shown = menu.lines[menu.selected].itemId;
+    auto& menu = screen_GetPrivate<MenuRecord>(window);
+    menu.wanted = menu.lines[menu.selected].itemId;
     followRadio(window);
-    const bool isThere = menu.count != 0 && menu.lines[menu.selected].itemId == shown;
+    const bool isThere = menu.count != 0 && menu.lines[menu.selected].itemId == menu.wanted;
     if (!isThere) return uiEvt_PostEvent6();
     if (isUserMenu(menu)) return menu_ActivateItem(window);
     const MenuCallback callback = menu.params.menu.callback;

@@ -53,6 +53,16 @@ TEST(Menu, TheCursorComesBackWithItsRow) {
             controller.send("g020001");
             EXPECT_TRUE(simPanel_WaitFor("Calls / Call a unit / [Call a group]"))
                 << simPanel_Text();
+
+            // Unless he has chosen another one meanwhile.
+            user_Presses("left down down");
+            controller.send("g010001");
+            EXPECT_TRUE(simPanel_WaitFor("[Bluetooth]")) << simPanel_Text();
+            user_Waits(200);
+            user_Presses("right left");
+            controller.send("g020001");
+            EXPECT_TRUE(simPanel_WaitFor("Statuses / Call log / Position / [Bluetooth]"))
+                << simPanel_Text();
         },
         pages);
 }
