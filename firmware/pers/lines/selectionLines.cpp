@@ -18,6 +18,7 @@ namespace {
 
 constexpr uint32_t STEADY_MS = 200;
 constexpr uint16_t CODE_LINES = 5;
+constexpr uint8_t CODE = (1 << CODE_LINES) - 1, RECALL = 1 << CODE_LINES;  // in what is kept
 // Others may hold the channel. A step is then refused, like a choice of the serial port's host; a
 // selector stays where it is, so its choice waits.
 constexpr Requester SELECTOR = {REQUESTER_LINES.unit, 0};
@@ -73,18 +74,20 @@ void tellWhetherChosen(bool isChosen) {
                                              .secondValue = isChosen ? UNIT_BEGINS : UNIT_ENDS});
 }
 
-// What the lines said when the radio last came to a channel. An engine start leaves it there,
-// unless somebody has turned a switch meanwhile.
-constexpr uint8_t RECALLS = 1 << CODE_LINES;
-uint8_t saidBefore() {
-    uint8_t lines;
-    persStore_ReadItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
-    return lines;
+uint8_t readLines() {
+    const bool recalls = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL).isActive;
+    return static_cast<uint8_t>(readCode() | (recalls ? RECALL : 0));
 }
-bool isSaidAnew(uint8_t lines, uint8_t mask) {
-    const bool isKnown = sysman_GoesOn() && persStore_HasItem(PERS_ITEM_SELECTION_LINES);
-    return !isKnown || (saidBefore() & mask) != lines;
+
+// Since the radio last came to a channel.
+bool haveLinesChanged(uint8_t which) {
+    uint8_t before;
+    const bool isKnown = persStore_ReadItem(PERS_ITEM_SELECTION_LINES, &before, sizeof before);
+    return !isKnown || ((before ^ readLines()) & which) != 0;
 }
+
+// An engine start leaves the radio where it was, unless somebody has turned a switch meanwhile.
+bool countsAtStart(uint8_t which) { return !sysman_GoesOn() || haveLinesChanged(which); }
 
 bool apply() {
     self.isPending = false;
@@ -168,16 +171,15 @@ bool selLine_KeyWaits() {
 
 bool selLine_Restart() {
     self.code = readCode();
-    const bool applies = isSaidAnew(self.code, RECALLS - 1);
-    return applies && kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY && apply();
+    const bool choosesChannel = kindOfCode() == SELECTOR_CODE_KIND_CHANNEL_ENTRY;
+    return countsAtStart(CODE) && choosesChannel && apply();
 }
 
 void selLine_OnChannel() {
     if (self.isPending || self.isSettling) return;
-    const bool recalls = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL).isActive;
-    const auto lines = static_cast<uint8_t>(readCode() | (recalls ? RECALLS : 0));
-    if (!persStore_HasItem(PERS_ITEM_SELECTION_LINES) || lines != saidBefore())
-        persStore_SaveItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
+    if (!haveLinesChanged(CODE | RECALL)) return;
+    const uint8_t lines = readLines();
+    persStore_SaveItem(PERS_ITEM_SELECTION_LINES, &lines, sizeof lines);
 }
 
 bool selLine_CurrentValue(ChannelEntry* entry) {
@@ -212,5 +214,5 @@ void chStep_OnRecall(const InputFunctionEvent& event) {
 
 bool chStep_RecallIfActive() {
     const InputLine line = ioFn_FindLineByFunction(INPUT_FN_CHANNEL_RECALL);
-    return line.isActive && isSaidAnew(RECALLS, RECALLS) && select(ChannelEntry{line.parameter});
+    return line.isActive && countsAtStart(RECALL) && select(ChannelEntry{line.parameter});
 }

@@ -6,9 +6,12 @@
 
 void selLine_Init();
 void selLine_OnInput(const InputFunctionEvent& event);
-bool selLine_KeyWaits();   // a talk key, for the choice of a code that has just changed
-bool selLine_Restart();    // applies the code as it is now; true: it has chosen a channel
-void selLine_OnChannel();  // the radio has come to one
+bool selLine_KeyWaits();  // a talk key, for the choice of a code that has just changed
+// These two as the radio starts; true: the lines have chosen its channel. Behind an engine start
+// they only do so if they have changed since selLine_OnChannel.
+bool selLine_Restart();
+bool chStep_RecallIfActive();
+void selLine_OnChannel();                                      // the radio has come to one
 [[nodiscard]] bool selLine_CurrentValue(ChannelEntry* entry);  // false: the code chooses none
 
 // A choice waits while the radio transmits, in an emergency, and while trunked calls suspend it.
@@ -21,4 +24,3 @@ bool selLine_IsSuspended();
 void chStep_OnDown(const InputFunctionEvent& event);
 void chStep_OnUp(const InputFunctionEvent& event);
 void chStep_OnRecall(const InputFunctionEvent& event);
-bool chStep_RecallIfActive();  // true: it has chosen the channel
