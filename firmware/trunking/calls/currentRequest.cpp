@@ -136,8 +136,7 @@ bool callMgr_SendServiceOptions(const TrunkCallRecord& record) {
 
 // Over an outside bearer a report goes beside the request that there is.
 bool callMgr_SendGasRequest(const TrunkCallRecord& record) {
-    constexpr uint32_t ASKED_FOR_BY_USER = 3;
-    if (record.statusWord == 0 || record.report.reportKind == ASKED_FOR_BY_USER) {
+    if (record.statusWord == 0 || record.report.reportKind == CLASS_OWN_WISH) {
         self.current = record;
     }
     return callMgr_OpGasRequest(

@@ -18,12 +18,6 @@ enum ReportForm : uint32_t {  // of MPT1327
 };
 bool posRpt_SendAsShortData(const ReportBlock* block, ReportForm form, TrunkAddress to,
                             uint16_t callFlags);
-enum ReportClass : uint32_t {  // the kind of a report over an outside bearer
-    CLASS_HISTORY,
-    CLASS_ANSWER,
-    CLASS_TRIGGERED,
-    CLASS_OWN_WISH,
-};
 bool posRpt_SendAsReport(const ReportBlock& block, uint32_t reportKind, TrunkAddress to,
                          uint16_t callFlags, uint32_t bearer);
 

@@ -130,8 +130,17 @@ struct ReportBlock {
     RadioSnapshot snapshot;
 };
 
+enum ReportClass : uint32_t {  // of a report over an outside bearer
+    CLASS_HISTORY,
+    CLASS_ANSWER,
+    CLASS_TRIGGERED,
+    CLASS_OWN_WISH,
+};
+
 struct TrunkReport {
-    uint32_t reportKind;  // a TrunkDataType of positions; any other: as the personality says
+    // A TrunkDataType of positions; any other: as the personality says. Over an outside bearer a
+    // ReportClass.
+    uint32_t reportKind;
     PositionBlock reportSummary;
     RadioSnapshot reportSnapshot;
     bool alarm;
