@@ -201,7 +201,7 @@ void endStep(bool isDone) {
         case SWITCH_SUSPENDING:
             if (!isDone) return finish(RESULT_REFUSED, self.target);
             if (self.target.bearer != self.active.bearer) return leaveActive();
-            makeActive(self.target);
+            makeActive(self.target);  // the place was passed meanwhile
             return finish(RESULT_ALREADY_ACTIVE, self.active);
         case SWITCH_LEAVING_AIR:
             return isDone ? takeTarget() : finish(RESULT_NOT_RELEASED, self.target);
@@ -290,28 +290,29 @@ void onPreferenceResult(SwitchResult result, BearerChoice choice, Requester requ
     }
 }
 
-// It may have been passed before a call was over.
-bool waitsForZone() { return self.state != SWITCH_IDLE && self.target.chooser == BEARER_BY_ZONE; }
+void requestForPlace(uint32_t bearer, bool leavesPlace) {
+    self.leavesPlace = leavesPlace;
+    bearerSel_Request({bearer, BEARER_BY_ZONE},
+                      {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
+}
 
 // False: none can be had.
 bool requestPreferred() {
     baseLib_TimeoutCancel(&self.preferenceTimer);
     const bool mayChoose = dbGet_AllowsOutsideBearers() && self.active.chooser != BEARER_BY_USER;
+    // A switch for a place waits for the end of a call, and may be on its way when that is passed.
+    const bool isUnderWay = self.state != SWITCH_IDLE && self.target.chooser == BEARER_BY_ZONE;
+    const bool isPlaces = self.active.chooser == BEARER_BY_ZONE || isUnderWay;
     for (; mayChoose && self.preference < self.preferences.size(); self.preference++) {
-        uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
+        const uint32_t bearer = extBearer_FindForKind(self.preferences[self.preference]);
         if (bearer == BEARER_NONE) continue;
-        const bool isZones = self.active.chooser == BEARER_BY_ZONE || waitsForZone();
-        self.leavesPlace = bearer == BEARER_ANY && isZones;
-        if (self.leavesPlace) bearer = extBearer_IsReady(self.wished) ? self.wished : BEARER_OWN;
-        bearerSel_Request({bearer, BEARER_BY_ZONE},
-                          {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
+        const bool leavesPlace = bearer == BEARER_ANY && isPlaces;
+        const uint32_t elsewhere = extBearer_IsReady(self.wished) ? self.wished : BEARER_OWN;
+        requestForPlace(leavesPlace ? elsewhere : bearer, leavesPlace);
         return true;
     }
-    const bool isCutOff =
-        self.active.chooser == BEARER_BY_ZONE && !extBearer_IsOfUse(self.active.bearer);
-    if (isCutOff) {
-        bearerSel_Request({BEARER_OWN, BEARER_BY_ZONE},
-                          {{baseLib_OwnUnitAddress(), TRUNK_HOST_ZONES}, onPreferenceResult});
+    if (bearerSel_MustLeave()) {
+        requestForPlace(BEARER_OWN, false);
         return true;
     }
     releaseZones();
@@ -496,6 +497,9 @@ void bearerSel_Init(BearerGate gate, bool autoAllowed, const ExtBearerSelection&
 uint32_t bearerSel_GetActive() { return self.active.bearer; }
 BearerChoice bearerSel_GetActivePair() { return self.active; }
 bool bearerSel_IsActive(uint32_t bearer) { return bearer == self.active.bearer; }
+bool bearerSel_MustLeave() {
+    return self.active.chooser == BEARER_BY_ZONE && !extBearer_IsOfUse(self.active.bearer);
+}
 bool bearerSel_IsSwitching() { return self.state > SWITCH_SUSPENDING; }
 
 ExtBearerSelection bearerSel_GetLastingChoice() {

@@ -31,6 +31,7 @@ void bearerSel_SetAutoEnabled(bool zonesHaveBearers);
 // --- From the table of bearers
 
 void bearerSel_ApplyPreferences();
+bool bearerSel_MustLeave();  // a bearer that a place prefers, and that is of no use now
 void bearerSel_OnBearerReady(uint32_t bearer, const char* name);
 void bearerSel_OnBearerGone(uint32_t bearer);
 void bearerSel_WatchActive();  // unless it is ready soon, it counts as gone

@@ -29,7 +29,7 @@ struct ExtBearerEntry {
     char displayName[BEARER_NAME_SIZE];
     uint32_t networkKind;
     NetworkCondition serviceState = NETWORK_NO_SERVICE;
-    uint64_t lostMs;  // when it had service last
+    uint64_t servedMs;  // when it had service last
     char signalLabel[sizeof(BearerSignal::label)];
     uint8_t reported;  // Report
     bool announced;
@@ -76,10 +76,8 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     const bool hadService = extBearer_CanDial(bearer);
     entry->serviceState = network.state;
     const bool hasService = extBearer_CanDial(bearer);
-    if (hasService) entry->lostMs = osClock_Milliseconds();
+    if (hasService) entry->servedMs = osClock_Milliseconds();
     const bool isBack = hasService && !hadService;
-    const bool isZones = bearerSel_GetActivePair().chooser == BEARER_BY_ZONE;
-    const bool isCutOff = isZones && bearerSel_IsActive(bearer) && !extBearer_IsOfUse(bearer);
     const bool isRenamed = network.isValid && strcmp(entry->displayName, network.name) != 0;
     const bool hasChanged =
         isRenamed || (network.isValid && entry->networkKind != network.networkKind);
@@ -95,7 +93,8 @@ void onNetwork(uint32_t bearer, const BearerNetwork& network) {
     } else if (isRenamed && wasAnnounced) {
         notify(BEARER_AVAILABLE, bearer);
     }
-    if ((hasChanged || isBack || isCutOff) && wasAnnounced) bearerSel_ApplyPreferences();
+    const bool isNews = hasChanged || isBack || bearerSel_MustLeave();
+    if (isNews && wasAnnounced) bearerSel_ApplyPreferences();
 }
 
 void onSignal(uint32_t bearer, const BearerSignal& signal) {
@@ -130,7 +129,7 @@ void follow(uint32_t bearer, bool on) {
 void add(uint32_t bearer, const char* name) {
     const bool wasAway = !registered(bearer);
     ExtBearerEntry& entry = self.entries[bearer];
-    entry = {.lostMs = osClock_Milliseconds(), .reported = REPORT_REGISTERED};
+    entry = {.servedMs = osClock_Milliseconds(), .reported = REPORT_REGISTERED};
     baseLib_StrlcpyUtf8(entry.name, name, sizeof entry.name);
     tellWhetherInUse(bearer);
     follow(bearer, true);
@@ -203,7 +202,7 @@ bool extBearer_CanDial(uint32_t bearer) {
 
 bool extBearer_IsOfUse(uint32_t bearer) {
     if (bearer == BEARER_OWN || extBearer_CanDial(bearer)) return true;
-    const uint64_t gapMs = osClock_Milliseconds() - self.entries[bearer].lostMs;
+    const uint64_t gapMs = osClock_Milliseconds() - self.entries[bearer].servedMs;
     return bearerSel_IsActive(bearer) && gapMs < LONGEST_GAP_MS;
 }
 

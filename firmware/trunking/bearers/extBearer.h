@@ -22,7 +22,7 @@ void extBearer_SetState(uint32_t bearer, BearerGrant grant);  // bearerSel_OnSta
 
 bool extBearer_IsReady(uint32_t bearer);  // the radio's own network always is
 bool extBearer_CanDial(uint32_t bearer);
-// To a place that prefers it: it has service, or bridges a gap for the radio.
+// To a place that prefers it: it has service, or is in use and has lost that just now.
 bool extBearer_IsOfUse(uint32_t bearer);
 uint32_t extBearer_FindByName(const char* name);  // of those that are ready; else BEARER_NONE
 
