@@ -129,6 +129,20 @@ void setSensitivity(uint16_t sensitivity) {
     osMsg_Send(TASK_ID_CP, VoiceDetectorLevel{.level = range.level});
 }
 
+void enable() {
+    if (!self.pers.knowsRange) tellCp(CP_MSG_VOICE_DETECTOR_REPORT);
+    self.pers.isSuspended = false;
+    self.pers.isEnabled = true;
+    tellCp(CP_MSG_VOICE_DETECTOR_START);
+}
+
+void disable() {
+    if (self.pers.isEnabled && self.pers.isSuspended)
+        tellSwitched(false);  // the CP task has nothing to tell
+    dspDet_ResetFlags();
+    tellCp(CP_MSG_VOICE_DETECTOR_STOP);
+}
+
 }  // namespace
 
 void dspDet_Init() {
@@ -164,31 +178,25 @@ void dspDet_ResetFlags() { self.pers.isEnabled = self.pers.isSuspended = false; 
 void dspDet_RestoreAtStart() {
     UsersChoice choice = NONE_YET;
     persStore_ReadItem(PERS_ITEM_VOICE_DETECTOR_ON, &choice, sizeof choice);
-    if (choice != NONE_YET && !osTask_HasRestarted()) {
+    if (choice != NONE_YET && !osTask_HasRestarted()) {  // he has switched the radio off since
         choice = NONE_YET;
         store(PERS_ITEM_VOICE_DETECTOR_ON, choice);
     }
     const bool isSetOn = choice == NONE_YET && paramDb_ReadField(voiceKeying_atStart);
-    if (isSetOn || choice == CHOSEN_ON) dspDet_Enable();
-}
-
-void dspDet_Enable() {
-    if (!self.pers.knowsRange) tellCp(CP_MSG_VOICE_DETECTOR_REPORT);
-    self.pers.isSuspended = false;
-    self.pers.isEnabled = true;
-    tellCp(CP_MSG_VOICE_DETECTOR_START);
+    if (isSetOn || choice == CHOSEN_ON) enable();
 }
 
 void dspDet_Disable() {
-    if (self.pers.isEnabled && self.pers.isSuspended)
-        tellSwitched(false);  // the CP task has nothing to tell
-    dspDet_ResetFlags();
-    tellCp(CP_MSG_VOICE_DETECTOR_STOP);
+    disable();
     store(PERS_ITEM_VOICE_DETECTOR_ON, NONE_YET);
 }
 
 void dspDet_Choose(bool on) {
-    on ? dspDet_Enable() : dspDet_Disable();
+    if (on) {
+        enable();
+    } else {
+        disable();
+    }
     store(PERS_ITEM_VOICE_DETECTOR_ON, on ? CHOSEN_ON : CHOSEN_OFF);
 }
 

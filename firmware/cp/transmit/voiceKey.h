@@ -15,8 +15,7 @@ void dspDet_OnDetectEnd();
 // In PERS.
 void dspDet_ResetFlags();
 void dspDet_RestoreAtStart();
-void dspDet_Enable();
-void dspDet_Disable();
+void dspDet_Disable();        // until the next start, where the setting counts
 void dspDet_Choose(bool on);  // as its user wants it, until he switches the radio off
 bool dspDet_IsEnabled();
 void dspDet_Suspend();  // somebody talks with a key
