@@ -849,7 +849,7 @@ bool pers_MakesTalkWait() {
     const ServiceKind kind = pers_CurrentServiceKind();
     if (pers_IsMessage(kind)) endMessage();
     if (kind == SERVICE_DMR_CALL) {
-        svc_Arbitrate();  // as in hurryNextCall
+        svc_Arbitrate();  // his speech has brought back what had made way for the choice
         return true;
     }
     return pers_IsMessage(kind) || kind == SERVICE_NONE || isCall(*current()) ||
