@@ -10,7 +10,9 @@ struct GeoSelection {  // what the zones want the radio to work on
     GeoActionKind kind;
     BoundedList<uint16_t, 20> values;  // several only of workgroups
     uint16_t zone = GEO_NO_ZONE;
-    bool isBack;  // it was only withdrawn while the radio didn't know where it is
+    // It counted before: until the engine was started, or until the radio didn't know where it is.
+    // The user may have overruled it.
+    bool isBack;
 
     uint16_t firstValue() const { return values.empty() ? 0 : values[0]; }
 };
