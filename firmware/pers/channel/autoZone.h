@@ -6,7 +6,7 @@
 #include "storage/config/channelNumbers.h"
 
 void fn20_Start();
-void fn20_SetHold(bool on);  // the radio has restarted into a mode: the switch stays as it was
+void fn20_SetHold(bool on);  // it stays as it was: behind a change of mode or an engine start
 void fn20_OnNormalOperation();
 
 enum AutoZoneOff : uint32_t {
