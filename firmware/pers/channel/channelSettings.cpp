@@ -30,7 +30,7 @@ constinit struct {
 
     ChannelEntry groupChannel = PARAM_NO_RECORD;  // for which the user has chosen this group:
     uint16_t group;
-    uint32_t ofScan;  // the group's number, until a scan goes on behind an engine start
+    uint32_t groupForScan;  // its number, until a scan goes on behind an engine start
 } self{};
 
 // The records of a sorted table whose list has the number; the table may hold a second key.
@@ -223,12 +223,12 @@ void profSet_AfterStart(ChannelEntry channel, bool goesOn, bool scans) {
     const bool isListed = recordOfGroup(group) < paramDb_RecordCount(table_group);
     if (group == 0 || !goesOn || !isListed) return;
     if (scans) {
-        self.ofScan = group;
+        self.groupForScan = group;
     } else {
         profSet_ChooseNumber(channel, group);
     }
 }
 void profSet_OnScanBegins(ChannelEntry talksOn) {
-    const uint32_t group = std::exchange(self.ofScan, 0);
+    const uint32_t group = std::exchange(self.groupForScan, 0);
     if (group != 0 && dbGet_IsDmrChannel(talksOn)) profSet_ChooseNumber(talksOn, group);
 }
