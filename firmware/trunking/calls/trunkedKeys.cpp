@@ -398,8 +398,8 @@ void txKey_DeselectSource() {
     if (txKey_AnyGranted() && !callMgr_HoldFlag()) tellSource(TALK_KEY_NONE);
 }
 
-void txKey_NoticeSource1Waiting(bool isHeld) {
-    if (isHeld && self.sources[TALK_KEY_ACCESSORY].pressed) return;
+void txKey_NoticeSource1Waiting(bool isToldAgain) {
+    if (isToldAgain && self.sources[TALK_KEY_ACCESSORY].pressed) return;
     txKey_SendNotice(terminal(), TALK_KEY_ACCESSORY, false);
 }
 void txKey_NoticeSource1Released() { txKey_SendNotice(terminal(), TALK_KEY_ACCESSORY, true); }

@@ -29,7 +29,8 @@ void txKey_PostReleaseToSignalling();
 void txKey_RequestSource2();  // hands-free keying
 void txKey_EndSource2();
 void txKey_DeselectSource();
-void txKey_NoticeSource1Waiting(bool isHeld);  // these two: the data terminal's talk key
+// These two: the data terminal's talk key, of which it may tell again and again while it is down.
+void txKey_NoticeSource1Waiting(bool isToldAgain);
 void txKey_NoticeSource1Released();
 void txKey_AuxKeyDown();  // the microphone leaves its hook
 void txKey_AuxKeyUp();

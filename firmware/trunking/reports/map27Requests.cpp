@@ -110,8 +110,8 @@ void onHandset(TermBytes message) {
         return txKey_AuxKeyUp();
     }
     txKey_AuxKeyDown();
-    const bool talked = std::exchange(self.talks, (message[1] & TALKS) != 0);
-    if (self.talks) return txKey_NoticeSource1Waiting(talked);
+    const bool hasTalked = std::exchange(self.talks, (message[1] & TALKS) != 0);
+    if (self.talks) return txKey_NoticeSource1Waiting(hasTalked);
     txKey_NoticeSource1Released();
 }
 
