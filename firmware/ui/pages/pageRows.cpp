@@ -123,7 +123,7 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
         return true;
     }
 
-    // His key has opened it: he may know it by heart.
+    // The first rows belong to the key that has opened the page, as in screen_OpenForKey.
     const bool isKnown = !page.hasRows && screen_HasFocus(window) && screen_Shows(UI_KEY_UP);
     const PageRow former = page_SelectedRow(window);
     const bool anew = !page.hasRows || answer.restart;

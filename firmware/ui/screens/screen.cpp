@@ -360,7 +360,7 @@ PwWindow* screen_OpenNow(PwWindow* parent, ScreenId screen, uintptr_t argument) 
 }
 
 PwWindow* screen_OpenForKey(PwWindow* parent, ScreenId screen, uintptr_t argument) {
-    const bool isKnown = screen_Shows(UI_KEY_UP);
+    const bool isKnown = screen_Shows(UI_KEY_UP);  // whatever the labels of the others are
     PwWindow* window = screen_OpenNow(parent, screen, argument);
     if (isKnown) screen_NoteShown();
     return window;

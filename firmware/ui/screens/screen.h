@@ -152,7 +152,7 @@ constexpr uint32_t SCREEN_OWN_UNIT = 0;  // in place of its address
 PwWindow* screen_Open(PwWindow* parent, ScreenId screen, uintptr_t argument = 0,
                       uint32_t unit = SCREEN_OWN_UNIT, uint16_t menuRow = 0);
 PwWindow* screen_OpenNow(PwWindow* parent, ScreenId screen, uintptr_t argument = 0);
-// The same as PERS answers the user's key, which may be followed by the next one at once.
+// The same as PERS answers the user's key. He may know by heart what comes, and type on at once.
 PwWindow* screen_OpenForKey(PwWindow* parent, ScreenId screen, uintptr_t argument = 0);
 PwWindow* screen_OpenWith(PwWindow* parent, ScreenId screen, uintptr_t argument, uint32_t unit);
 // After the message in hand, from any task.
