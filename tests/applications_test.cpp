@@ -369,7 +369,6 @@ TEST(Applications, HearNothingOfAStatusThatTheUserTriesAgainOrGivesUp) {
         pages);
 }
 
-// Else it would go to others, who are on the former one.
 TEST(Applications, ChooseADmrChannelBehindAControllersSpeech) {
     user_WithRadio([] {
         SimController port;
@@ -386,6 +385,7 @@ TEST(Applications, ChooseADmrChannelBehindAControllersSpeech) {
     });
 }
 
+// Else it would go to others, who are on the former one.
 TEST(Applications, ATextRightBehindTheChoiceOfAChannelGoesThere) {
     const auto writes = [](SimApplication& app) {
         EXPECT_EQ(app.put(app.get("comms/v0").substr(5) + "?index=0"), "2.04");
