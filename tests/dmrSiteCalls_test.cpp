@@ -1,11 +1,12 @@
 // Calls through a DMR tier III site, as the user, his data terminal and the site see them.
-#include "dmr/calls/dmrTrafficEvents.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "dmr/conventional/dmrPrivacy.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
+#include "pers/interface/functionKeyMessages.h"
 #include "pers/records/inbox.h"
+#include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
@@ -964,11 +965,12 @@ TEST(DmrSiteCalls, OfTwoWhoDialAnEmergencyTogetherTheSiteKnowsBoth) {
 }
 
 TEST(DmrSiteCalls, WhoHasHadNoTimeToInterruptTheTalkerStillHangsUpAtOnce) {
+    constexpr uint16_t INTERRUPT = 1, IN_TRUNKED_MODE = 2;
     const SimSite site("dmr");
     const auto caller = [](TrunkedRadio& radio) {
         radio.dial("*9*1*101");
         simDmr_At(3);
-        osMsg_Call<dmrTch_InterruptRequest>(TASK_ID_CP);
+        osMsg_Send(TASK_ID_PERS, FunctionUseRequest{.function = INTERRUPT});
         hangUp(radio, 5);
         EXPECT_EQ(simDmr_WhereAt(6), ON_CONTROL);
     };
@@ -976,7 +978,10 @@ TEST(DmrSiteCalls, WhoHasHadNoTimeToInterruptTheTalkerStillHangsUpAtOnce) {
     simDmr_Calls(site, {caller, talker}, [](Personality& pages) {
         pages.set(dmrCalls_interrupts, SIM_DMR, 0, 1);
         pages.set(dmrCalls_mayInterrupt, SIM_DMR, 0, 1);
-        pages.set(trunkGroup_mayInterrupt, 1, 0, 1);
+        pages.set(trunkGroup_mayInterrupt, GROUP_101, 0, 1);
+        pages.set(functionKey_function, 0, 0, INTERRUPT);
+        pages.set(functionKey_mode, 0, 0, IN_TRUNKED_MODE);
+        pages.set(functionKey_action, 0, 0, ACTION_INTERRUPT_TALKER);
     });
 }
 
