@@ -2,7 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/powerDown.h"
-#include "gps/reports/zoneMap.h"
+#include "gps/reports/geoZone.h"
 #include "hal/board/gpio.h"
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
@@ -163,6 +163,7 @@ static void overlapTwoZones(Personality& pages) {
 // latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
     constexpr uint32_t AT_SWITCH_ON = 1;
+    constexpr uint16_t SITE = 7;
     constexpr const char* ENGINE_START = "ignition off 800";
     constexpr const char* BREAKS[] = {ENGINE_START, ENGINE_START, "ignition off 20000",
                                       ENGINE_START};
@@ -170,13 +171,23 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         unsigned starts;
         char shown[80];
     };
-    enum Beginning { ON_CHANNEL, IN_GROUP, BY_ZONE, IN_TWO_ZONES, BY_AUTOMATIC_ZONE, BY_SWITCH };
+    enum Beginning {
+        ON_CHANNEL,
+        IN_GROUP,
+        BY_ZONE,
+        IN_TWO_ZONES,
+        AT_SITE,
+        BY_AUTOMATIC_ZONE,
+        BY_SWITCH
+    };
     for (const Beginning beginning :
-         {ON_CHANNEL, IN_GROUP, BY_ZONE, IN_TWO_ZONES, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
+         {ON_CHANNEL, IN_GROUP, BY_ZONE, IN_TWO_ZONES, AT_SITE, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
         const FleetMemory<Memory> memory;
         const auto part = [&] {
             auto& [starts, shown] = memory.records[0];
-            sim_RunFor(8000);
+            sim_RunFor(4000);
+            if (beginning == AT_SITE) osMsg_Call<geoZone_SetSiteValue>(TASK_ID_PERS, SITE);
+            sim_RunFor(4000);
             const bool isWhereItWas = simPanel_Text() == shown;
             if (starts != 0) {
                 EXPECT_EQ(isWhereItWas, BREAKS[starts - 1] == ENGINE_START)
@@ -208,6 +219,14 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
             }
             if (beginning == BY_ZONE || beginning == BY_AUTOMATIC_ZONE) standOutsideAllZones(pages);
             if (beginning == IN_TWO_ZONES) overlapTwoZones(pages);
+            if (beginning == AT_SITE) {  // which is found behind the position
+                standOutsideAllZones(pages);
+                pages.set(locationZone_shape, 0, 0, GeoZone::SITE);
+                pages.set(locationZone_site, 0, 0, SITE);
+                pages.set(locationZone_entryActions, 0, 0, 1);
+                pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
+                pages.set(zoneAction_value, 0, 0, 3);
+            }
             if (beginning == BY_SWITCH) {
                 constexpr uint16_t LINE_OF_PIN_34 = 3, LINE_OF_PIN_35 = 4, PIN_34 = 25, CODE = 1;
                 pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_SELECTOR_FIRST);

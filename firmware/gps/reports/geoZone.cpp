@@ -70,7 +70,9 @@ struct Run {  // what each start clears
     KeptZones current;  // ascending
     KeptZones applied;
     BoundedList<GeoZoneLogEntry, KEPT_ZONES> log;
-    bool isWhereItWas;  // behind an engine start, until it enters or leaves a zone
+    bool goesOn;  // behind an engine start
+    bool hasChangedZones;
+    bool hasFoundSite;  // some seconds behind the start
     bool isFirstChange = true;
     std::optional<GeoPlace> place;
     bool hasFix, isExternalValid, isSiteMatched;
@@ -124,7 +126,9 @@ void startJob(const MatchJob& wanted) {
     continueJob(reinterpret_cast<uintptr_t>(job));
 }
 
-bool isIn(const MatchJob&, const GeoZone& zone, GeoVertex point) {
+bool isIn(const MatchJob& job, const GeoZone& zone, GeoVertex point) {
+    const bool isSought = self.run.goesOn && !self.run.hasFoundSite;
+    if (zone.shape == GeoZone::SITE && isSought) return holds(self.run.current, job.next);
     if (zone.shape == GeoZone::SITE) return zone.site != 0 && zone.site == self.run.site;
     return self.run.place && zoneMap_Contains(zone, point);
 }
@@ -210,7 +214,7 @@ void onZonesChanged(const MatchJob& job) {
     }
     setApplied(zones);
     self.run.isFirstChange = false;
-    self.run.isWhereItWas &= entered.zones.empty() && left.zones.empty();
+    self.run.hasChangedZones |= !entered.zones.empty() || !left.zones.empty();
 
     const GeoActionList bearers = geoZone_ChangedBearers(zones);
     const bool bearersFirst = !bearers.empty() && bearers[0].value == 0;
@@ -428,7 +432,7 @@ void geoZone_Start(bool trunked, uint8_t system, bool goesOn) {
     geoZone_ResetActions();
     zoneMap_Clear();
     self.start++;
-    self.run = {.trunked = trunked, .system = system, .isWhereItWas = goesOn};
+    self.run = {.trunked = trunked, .system = system, .goesOn = goesOn};
     if (geoZone_GetZoneCount() == 0) return;
     readSaved();
     if (!goesOn) geoZone_ChooseAnew();  // also if the engine starts before the first fix
@@ -451,6 +455,7 @@ bool geoZone_PreferCurrentSelection() { return zoneMap_Get() && zoneMap_Get()->p
 
 void geoZone_SetSiteValue(uint16_t site) {
     const bool differs = std::exchange(self.run.site, site) != site;
+    self.run.hasFoundSite |= site != 0;
     if (differs && zoneMap_Get() && zoneMap_Get()->hasSiteZones) requestMatch();
 }
 
@@ -482,17 +487,16 @@ void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside) {
 
 GeoSelection geoZone_SelectionBeforeStart() {
     const GeoZoneSavedState& saved = self.saved;
-    if (!self.run.isWhereItWas || saved.mark != SAVED_MARK) return {};
+    if (!self.run.goesOn || saved.mark != SAVED_MARK) return {};
     return {.kind = static_cast<GeoActionKind>(+saved.selectionKind),
             .values = {{saved.selectionValue}, 1}};
 }
 
 bool geoZone_IsFromBeforeStart(const GeoSelection& selection) {
     const GeoSelection before = geoZone_SelectionBeforeStart();
-    const bool isSame =
-        selection.kind == before.kind && selection.firstValue() == before.firstValue();
     const bool wasWithdrawn = !before.values.empty() && before.kind == GEO_NOTHING;
-    return isSame || wasWithdrawn;
+    if (wasWithdrawn) return !self.run.hasChangedZones;
+    return selection.kind == before.kind && selection.firstValue() == before.firstValue();
 }
 
 void geoZone_OnSelectionApplied(const GeoSelection& selection) {

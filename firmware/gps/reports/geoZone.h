@@ -34,7 +34,7 @@ void geoZone_AnswerCandidate(bool isOfUse);
 bool geoZone_HasFix();
 bool geoZone_HasBeenPlaced();  // a position has been matched since the start
 void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside);  // its actions have had their turn
-GeoSelection geoZone_SelectionBeforeStart();  // if an engine start has left the radio there
+GeoSelection geoZone_SelectionBeforeStart();  // behind an engine start; else nothing
 // It held when the engine was started; since then the user may have chosen another channel.
 bool geoZone_IsFromBeforeStart(const GeoSelection& selection);
 void geoZone_OnSelectionApplied(const GeoSelection& selection);
