@@ -197,6 +197,24 @@ TEST(Controller, CallsWhomItChoosesAnewAmidAColleaguesSpeech) {
     }
 }
 
+// Where a colleague talks in the chosen group already, or calls this radio alone.
+TEST(Controller, ItsUserSeesWhomHeHearsBehindItsChoiceOfAGroup) {
+    for (const char* called : {"d8102", "d72001"}) {
+        const auto chooses = [called] {
+            SimController port;
+            sim_RunUntil(4000);
+            port.ask("d8102", 1000);
+            EXPECT_TRUE(simDmr_HearsAt(5500)) << called;
+            EXPECT_NE(simPanel_Text().find("Base"), std::string::npos) << simPanel_Text();
+        };
+        const auto talks = [called] {
+            SimController().ask(called);
+            simDmr_Talk(3000, 7000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses), simDmr_Radio(SIM_DMR_DIRECT, talks)});
+    }
+}
+
 TEST(Controller, CountsInTheZoneThatItHasJustChosen) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         SimController port;

@@ -230,11 +230,14 @@ bool followOurCall(const Heard& heard) {
     return true;
 }
 
-// The speech amid which the user has chosen a unit or a group, perhaps right behind the channel: he
-// hears the rest, and PTT still calls his choice.
+// The speech amid which the user has chosen a unit or another group, perhaps right behind the
+// channel: he hears the rest, and PTT still calls his choice. Behind that of a group it answers
+// whoever calls him alone.
 bool isOldSpeech(const Heard& heard) {
-    const bool isChosen = isUnitChosen() || osClock_Milliseconds() < self.groupChosenMs + FOUND_MS;
-    return isChosen && heard.isFoundLate && heard.priority != DMR_PRIORITY_EMERGENCY;
+    const bool isOtherGroup = heard.group && heard.destination != dmrConv_GetConfig().txDestination;
+    const bool isGroupChosen = osClock_Milliseconds() < self.groupChosenMs + FOUND_MS;
+    return heard.isFoundLate && heard.priority != DMR_PRIORITY_EMERGENCY &&
+           (isUnitChosen() || (isGroupChosen && isOtherGroup));
 }
 
 void beginCall(const Heard& heard) {
