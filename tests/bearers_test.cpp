@@ -1521,9 +1521,11 @@ TEST(Bearers, TheRadiosPositionIsReportedEvery15Seconds) {
 TEST(Bearers, APositionThatIsDialledArrivesAndHoldsUpNobody) {
     const struct {
         SimSystem system;
-        const char *dialled, *position;
-    } rows[] = {{SIM_DMR, "*23*1*9001", "position to dmr-unit:9001: 48.13720 11.57550"},
-                {SIM_MPT, "*23*1*41", "position to mpt-unit:8393: 48.13720 11.57550"}};
+        const char *dialled, *position, *call;
+    } rows[] = {{SIM_DMR, "*23*1*9001", "position to dmr-unit:9001: 48.13720 11.57550",
+                 "call to dmr-group:101"},
+                {SIM_MPT, "*23*1*41", "position to mpt-unit:8393: 48.13720 11.57550",
+                 "call to mpt-group:14192"}};
     for (const auto& row : rows) {
         const auto test = [&row](Scene& scene) {
             auto& [terminal, app, bearer] = scene;
@@ -1532,8 +1534,11 @@ TEST(Bearers, APositionThatIsDialledArrivesAndHoldsUpNobody) {
             terminal.dial(row.dialled);
             EXPECT_TRUE(bearer.await(row.position));
             EXPECT_EQ(user_Waits(500), "Position sent / Clear");
+            bearer.delayMs = 3000;  // nor does one that is still to be answered
+            terminal.dial(row.dialled);
+            EXPECT_TRUE(bearer.await(row.position));
             app.put(INTENT);
-            EXPECT_TRUE(bearer.await("talk", 500));
+            EXPECT_TRUE(bearer.await(row.call, 500));
         };
         withRadio(test, pagesOn(row.system));
     }

@@ -22,6 +22,7 @@ void reportAgain(TimeoutHolder*);
 constinit struct {
     std::optional<TrunkEvent> diversion;  // what the pending one's success is
     void (*dataResult)(TrunkEvent event, uint32_t kind, uint32_t bearer);
+    uint32_t awaited;       // the kind of the report that others wait for; 0: none
     BearerLocation inNeed;  // the latest position of an emergency
     bool isRepeated;        // of whose first attempt the call manager has heard
     TimeoutHolder reportTimer = {.callback = reportAgain};
@@ -60,6 +61,7 @@ void reportData(TrunkEvent event, uint32_t kind, uint32_t bearer) {
 }
 
 void extData_OnResult(BearerResult result, uint32_t kind, uint32_t bearer) {
+    if (kind == self.awaited) self.awaited = 0;
     const bool isOfNeed = kind == self.inNeed.reportKind && bearer == self.inNeed.bearer;
     if (isOfNeed && result != BEARER_RESULT_DONE)
         baseLib_TimeoutArm(&self.reportTimer, REPORT_AGAIN_MS);
@@ -130,6 +132,7 @@ void extData_Send(const GasCallRequest& request) {
     if (kind == 0 || kind > BEARER_REPORT_KINDS) {
         return reportData(TRUNK_EVENT_NOT_SUPPORTED, kind, bearer);
     }
+    if (kind != CLASS_TRIGGERED) self.awaited = kind;  // that one goes beside everything else
     const BearerLocation report = {
         .position = request.report.reportSummary,
         .measuredMs = request.report.reportTime,
@@ -143,4 +146,9 @@ void extData_Send(const GasCallRequest& request) {
         baseLib_TimeoutCancel(&self.reportTimer);
     }
     sendReport(report);
+}
+
+void extData_Abandon() {
+    if (self.awaited == 0) return;
+    reportData(TRUNK_EVENT_CANCELLED, std::exchange(self.awaited, 0), bearerSel_GetActive());
 }

@@ -14,3 +14,4 @@ void extDtmf_End();
 
 void extData_SetResultCallback(void (*result)(TrunkEvent event, uint32_t kind, uint32_t bearer));
 void extData_Send(const GasCallRequest& request);
+void extData_Abandon();  // whoever wants to talk doesn't wait for a slow bearer to take a position

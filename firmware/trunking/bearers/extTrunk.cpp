@@ -62,6 +62,7 @@ void extTrunk_Release() {
     if (extMsgTx_Cancel()) return;
     if (!extCall_IsActive()) extStatus_Cancel();  // or the call is to end, not what goes beside it
     extDivert_Abandon();
+    extData_Abandon();
     extCall_PostEnd(EXT_END_BY_RADIO);
 }
 
