@@ -105,6 +105,10 @@ constexpr Remembered remembered[] = {
     {table_ioLine, {}, {ioLine_line, ioLine_direction, ioLine_function, ioLine_toggles}, ofLines},
     {table_ioLine, {}, {ioLine_line, ioLine_function, ioLine_parameter1}, ofSelectors},
     {table_selectorCode, {}, {selectorCode_kind, selectorCode_value}, ofSelectors},
+    {table_channelEntry,
+     {channelEntry_name, channelEntry_zone},
+     {channelEntry_channel},
+     ofSelectors},  // whose codes name them by their numbers
     {table_timeZone, {timeZone_name}, {timeZone_offset}, ofTimeZones},
     {table_ports,
      {},

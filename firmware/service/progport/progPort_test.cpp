@@ -360,7 +360,7 @@ TEST(ProgPort, WhatTheRadioRemembersEndsWithTheSettingsThatItIsAbout) {
         const char* ends;
     } rows[] = {
         {channel_power, 2, "03", ""},
-        {listItem_name, paramDb_ReadField(channelEntry_name, 2), OTHER_NAME, "tones "},
+        {listItem_name, paramDb_ReadField(channelEntry_name, 2), OTHER_NAME, "tones selector "},
         {channel_receiveTone, 2, "0100", "tones "},
         {powerUp_channel, 0, "0500", "channel "},
         {listItem_name, paramDb_ReadField(trunkGroup_name, 2), OTHER_NAME, "groups "},
