@@ -485,18 +485,19 @@ void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside) {
     store();  // a power cut may come, and then the zone of the last switch-off would count
 }
 
-GeoSelection geoZone_SelectionBeforeStart() {
+std::optional<GeoSelection> geoZone_SelectionBeforeStart() {
     const GeoZoneSavedState& saved = self.saved;
     if (!self.run.goesOn || saved.mark != SAVED_MARK) return {};
-    return {.kind = static_cast<GeoActionKind>(+saved.selectionKind),
-            .values = {{saved.selectionValue}, 1}};
+    return GeoSelection{.kind = static_cast<GeoActionKind>(+saved.selectionKind),
+                        .values = {{saved.selectionValue}, 1}};
 }
 
 bool geoZone_IsFromBeforeStart(const GeoSelection& selection) {
-    const GeoSelection before = geoZone_SelectionBeforeStart();
-    const bool wasWithdrawn = !before.values.empty() && before.kind == GEO_NOTHING;
+    const std::optional<GeoSelection> before = geoZone_SelectionBeforeStart();
+    if (!before) return false;
+    const bool wasWithdrawn = before->kind == GEO_NOTHING;
     if (wasWithdrawn) return !self.run.hasChangedZones;
-    return selection.kind == before.kind && selection.firstValue() == before.firstValue();
+    return selection.kind == before->kind && selection.firstValue() == before->firstValue();
 }
 
 void geoZone_OnSelectionApplied(const GeoSelection& selection) {

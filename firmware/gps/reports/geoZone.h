@@ -1,6 +1,8 @@
 // Location zones (geofences): follows which of them the radio is in, also over switching off, and
 // hands the actions of those that it enters and leaves to zoneActions. In the task PERS.
 #pragma once
+#include <optional>
+
 #include "gps/reports/zoneActions.h"
 
 // Anew; nothing more without zones. goesOn: the engine has been started.
@@ -34,7 +36,7 @@ void geoZone_AnswerCandidate(bool isOfUse);
 bool geoZone_HasFix();
 bool geoZone_HasBeenPlaced();  // a position has been matched since the start
 void geoZone_OnZoneConfirmed(uint16_t zone, bool isInside);  // its actions have had their turn
-GeoSelection geoZone_SelectionBeforeStart();  // behind an engine start; else nothing
+std::optional<GeoSelection> geoZone_SelectionBeforeStart();  // only behind an engine start
 // It held when the engine was started; since then the user may have chosen another channel.
 bool geoZone_IsFromBeforeStart(const GeoSelection& selection);
 void geoZone_OnSelectionApplied(const GeoSelection& selection);

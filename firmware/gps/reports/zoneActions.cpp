@@ -169,7 +169,8 @@ bool keepFirst(GeoActionList& list, Test test) {
 
 bool keepCurrent(GeoActionList& candidates) {
     GeoSelection active = self.run.active;
-    if (active.kind == GEO_NOTHING) active = geoZone_SelectionBeforeStart();
+    if (active.kind == GEO_NOTHING)
+        active = geoZone_SelectionBeforeStart().value_or(GeoSelection{});
     const auto isSame = [&](const GeoAction& action) {
         return action.kind == active.kind &&
                (action.kind <= GEO_TRUNKED || action.value == active.firstValue());
