@@ -470,8 +470,8 @@ void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t reportClass, uint32_t be
         return locRep_PostDeliveryResult(event == TRUNK_EVENT_DATA_SENT ? LOCREP_DELIVERED
                                                                         : LOCREP_FAILED);
     }
-    // The others have waited for the radio, except for the user's own that he hasn't dialled.
-    // Whoever has it by now would take this for the result of his request.
+    // All others have waited for the radio, except for those by a function key or an input. Whoever
+    // else has it by now would take this for the result of his own request.
     const TrunkPriority turn =
         reportClass == CLASS_OWN_WISH ? TRUNK_PRIORITY_POSITION : priorityByMode();
     if (callMgr_HeldPriority() == turn && bearer == callCtl_GetActiveBearer())
