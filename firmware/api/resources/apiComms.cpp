@@ -322,13 +322,13 @@ ApiResult getItems(const ApiQuery& query, ApiAnswer& answer) {
     return (api_QueryCount(query) == 1 ? answers<getItem> : answers<getBlock>)(query, answer);
 }
 
-// Amid the user's speech an analog channel stays, amid a controller's any, and the user's group
-// call would get his next words, too.
 bool mustWait() {
+    // The user's next words would still go to the former group's call.
     if (self.listType == LIST_TRUNK_GROUPS) return api_LeavesGroupCall();
+    // On a DMR channel his speech gives way to the choice. A controller's does so nowhere.
     const bool isControllers = pers_IsSerialTalkOn() || pers_IsSerialTalkEnding();
-    const bool isCutOff = !isControllers && dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
-    return pers_RefusesChannelChoice() && !isCutOff;
+    const bool givesWay = !isControllers && dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());
+    return pers_RefusesChannelChoice() && !givesWay;
 }
 
 // The selector's current item follows once the radio has the channel.
