@@ -318,6 +318,7 @@ bool serve(GeoQueueEntry& head) {
     if (isSelection(head.kind) && !head.startedMs) {
         GeoSelection selection{.place = head.place, .kind = head.kind, .zone = head.zone};
         for (const GeoQueueEntry& entry : headGroup()) selection.values.add(entry.value);
+        // A zone always takes its user back into its mode.
         const bool isOfMode = head.kind == GEO_CONVENTIONAL || head.kind == GEO_TRUNKED;
         selection.isBack = !isOfMode && geoZone_IsFromBeforeStart(selection);
         self.run.withdrawn = {};
