@@ -20,6 +20,7 @@
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/huntScene.h"
+#include "sim/testing/place.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -47,6 +48,13 @@ constexpr char INTENT[] = "voice/v0/talk/intent", PREFERENCE[] = "bearer/v0/pref
 Personality pagesOn(SimSystem system) {
     Personality pages = pages_Default();
     sim_PutIntoSystem(pages, system);
+    return pages;
+}
+
+Personality pagesWithPlace() {  // that prefers a bearer of the example's type
+    constexpr uint32_t TYPE_3 = 2;
+    Personality pages = pagesOn(SIM_DMR);
+    sim_SetPlace(pages, ZONE_ACTION_KIND_BEARER, TYPE_3);
     return pages;
 }
 
@@ -1903,25 +1911,6 @@ TEST(Bearers, TheTalkKeyCallsWhileTheDisplayNamesTheNewOne) {
         sim_RunFor(1000);
     });
 }
-
-namespace {
-
-// Within 100 m of 1 degree north and east the radio prefers a bearer of the example's type.
-Personality pagesWithPlace() {
-    constexpr uint32_t DEGREE = 600'000, TYPE_3 = 2;
-    Personality pages = pagesOn(SIM_DMR);
-    pages.set(locationZone_shape, 0, 0, LOCATION_ZONE_SHAPE_CIRCLE);
-    pages.set(locationZone_radius, 0, 0, 2);
-    pages.set(locationZone_points, 0, 0, 1);
-    pages.set(zonePoint_latitude, 0, 0, DEGREE);
-    pages.set(zonePoint_longitude, 0, 0, DEGREE);
-    pages.set(locationZone_entryActions, 0, 0, 1);
-    pages.set(zoneAction_kind, 0, 0, ZONE_ACTION_KIND_BEARER);
-    pages.set(zoneAction_value, 0, 0, TYPE_3);
-    return pages;
-}
-
-}  // namespace
 
 TEST(Bearers, APlaceLeadsToOneWithServiceAndBackAfterACall) {
     const auto test = [](Scene& scene) {

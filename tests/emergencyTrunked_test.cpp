@@ -1,7 +1,6 @@
 // Emergencies at real sites, each in the way of something else.
 #include <functional>
 
-#include "gps/reports/zoneMap.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
 #include "pers/interface/emergencyMessages.h"
@@ -29,6 +28,7 @@
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/place.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
@@ -1695,17 +1695,10 @@ TEST(TrunkedEmergencies, AreNotLostToAnotherMode) {
 }
 
 TEST(TrunkedEmergencies, APlaceWithoutTheSystemWaitsForTheirEndUnlessItIsLeft) {
-    constexpr uint32_t TO_CONVENTIONAL = 1, TO_SYSTEM = 2, DEGREE = 600'000;
     Personality pages = sim_TrunkedPages(SIM_DMR);
     pages.set(options_autoZone, 0, 0, 0);
-    pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
-    pages.set(locationZone_radius, 0, 0, 2);
-    pages.set(locationZone_points, 0, 0, 1);
-    pages.set(zonePoint_latitude, 0, 0, DEGREE);
-    pages.set(zonePoint_longitude, 0, 0, DEGREE);
-    pages.set(locationZone_entryActions, 0, 0, 1);
-    pages.set(zoneAction_kind, 0, 0, TO_CONVENTIONAL);
-    pages.set(zoneDefault_kind, 0, 0, TO_SYSTEM);
+    sim_SetPlace(pages, ZONE_ACTION_KIND_CONVENTIONAL);
+    pages.set(zoneDefault_kind, 0, 0, ZONE_DEFAULT_KIND_TRUNKED);
     ASSERT_TRUE(sim_WithNewRadio(pages, [] {}));
     for (const bool isLeft : {true, false}) {
         const SimEnd end = sim_Boot(~0u, [isLeft] {

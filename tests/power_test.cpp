@@ -13,7 +13,6 @@
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
 #include "settings/controls.h"
-#include "settings/position.h"
 #include "settings/powerUp.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -25,7 +24,9 @@
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
+#include "sim/testing/place.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/transmits.h"
@@ -61,6 +62,43 @@ void expectCallForHelpAfterRestart() {
         EXPECT_TRUE(sysman_IsInEmergency());
     });
     EXPECT_EQ(end, SIM_FINISHED);
+}
+
+// The radio is at no place: there it is to be on Simplex.
+void setSimplexOutside(Personality& pages) {
+    sim_SetPlace(pages, ZONE_ACTION_KIND_NONE);
+    pages.set(zoneDefault_kind, 0, 0, ZONE_DEFAULT_KIND_CHANNEL);
+    pages.set(zoneDefault_value, 0, 0, SIMPLEX);
+}
+
+// The radio keeps the channel of the one that it has come to first.
+void overlapTwoZones(Personality& pages) {
+    constexpr uint32_t DEGREE = 600'000, KM = 20;
+    constexpr SceneChannel CHANNELS[] = {WITH_CTCSS, WITH_DCS};
+    for (const uint16_t zone : {0, 1}) {
+        pages.set(zonePoint_latitude, zone, 0, DEGREE + zone * DEGREE / 30);
+        pages.set(zonePoint_longitude, zone, 0, DEGREE);
+        pages.set(locationZone_shape, zone, 0, LOCATION_ZONE_SHAPE_CIRCLE);
+        pages.set(locationZone_radius, zone, 0, 2 * KM);
+        pages.set(locationZone_firstPoint, zone, 0, zone);
+        pages.set(locationZone_points, zone, 0, 1);
+        pages.set(locationZone_firstEntryAction, zone, 0, zone);
+        pages.set(locationZone_entryActions, zone, 0, 1);
+        pages.set(zoneAction_kind, zone, 0, ZONE_ACTION_KIND_CHANNEL);
+        pages.set(zoneAction_value, zone, 0, CHANNELS[zone]);
+    }
+    pages.set(options_zonesKeepCurrent, 0, 0, 1);
+}
+
+constexpr uint16_t LINE_OF_PIN_34 = 3, LINE_OF_PIN_35 = 4;  // records of table ioLine
+
+// That "line 34 1" turns to this channel.
+void setSelector(Personality& pages, SceneChannel channel) {
+    constexpr uint16_t PIN_34 = 25, TURNED = 1;
+    pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_SELECTOR_FIRST);
+    pages.set(selectorLine_line, 0, 0, PIN_34);
+    pages.set(selectorCode_kind, TURNED, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
+    pages.set(selectorCode_value, TURNED, 0, channel);
 }
 
 }  // namespace
@@ -133,37 +171,8 @@ TEST(Power, AFailingSupplyWaitsForNoModule) {
     EXPECT_EQ(sim_Noted(), 2u);
 }
 
-static void standOutsideAllZones(Personality& pages) {  // where the radio is to be on Simplex
-    pages.set(zonePoint_latitude, 0, 0, 0);
-    pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
-    pages.set(locationZone_points, 0, 0, 1);
-    pages.set(zoneDefault_kind, 0, 0, GEO_CHANNEL);
-    pages.set(zoneDefault_value, 0, 0, 1);
-}
-
-// The radio keeps the channel of the one that it has come to first.
-static void overlapTwoZones(Personality& pages) {
-    constexpr uint32_t DEGREE = 600'000, CHANNELS[] = {3, 4}, KM = 20;
-    for (const uint16_t zone : {0, 1}) {
-        pages.set(zonePoint_latitude, zone, 0, DEGREE + zone * DEGREE / 30);
-        pages.set(zonePoint_longitude, zone, 0, DEGREE);
-        pages.set(locationZone_shape, zone, 0, GeoZone::CIRCLE);
-        pages.set(locationZone_radius, zone, 0, 2 * KM);
-        pages.set(locationZone_firstPoint, zone, 0, zone);
-        pages.set(locationZone_points, zone, 0, 1);
-        pages.set(locationZone_firstEntryAction, zone, 0, zone);
-        pages.set(locationZone_entryActions, zone, 0, 1);
-        pages.set(zoneAction_kind, zone, 0, GEO_CHANNEL);
-        pages.set(zoneAction_value, zone, 0, CHANNELS[zone]);
-    }
-    pages.set(options_zonesKeepCurrent, 0, 0, 1);
-}
-
-// Where each switch-on is to begin on one channel, in one group, or where a location zone or a
-// latching switch wants it.
 TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
-    constexpr uint32_t AT_SWITCH_ON = 1;
-    constexpr uint16_t SITE = 7;
+    static constexpr uint16_t SITE = 7;
     constexpr const char* ENGINE_START = "ignition off 800";
     constexpr const char* BREAKS[] = {ENGINE_START, ENGINE_START, "ignition off 20000",
                                       ENGINE_START};
@@ -171,73 +180,72 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         unsigned starts;
         char shown[80];
     };
-    enum Beginning {
-        ON_CHANNEL,
-        IN_GROUP,
-        BY_ZONE,
-        IN_TWO_ZONES,
-        AT_SITE,
-        BY_AUTOMATIC_ZONE,
-        BY_SWITCH
+    const struct {
+        const char* decidedBy;  // where a switch-on begins
+        void (*setUp)(Personality& pages);
+        void (*begin)() = [] {};
+        void (*onEachStart)() = [] {};
+    } cases[] = {
+        {"the channel for it", [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); }},
+        {"the home group",
+         [](Personality& pages) {
+             constexpr uint32_t AT_SWITCH_ON = 1;
+             sim_PutIntoSystem(pages, SIM_DMR);
+             pages.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
+         }},
+        {"a location zone", setSimplexOutside},
+        {"the first of two location zones", overlapTwoZones,
+         [] {
+             panel_Do("gnss fix 1.04 1");
+             sim_RunFor(4000);
+             panel_Do("gnss fix 1.017 1");
+         }},
+        {"a location zone of a site",  // which is found behind the position
+         [](Personality& pages) {
+             setSimplexOutside(pages);
+             pages.set(locationZone_shape, 0, 0, LOCATION_ZONE_SHAPE_SITE);
+             pages.set(locationZone_site, 0, 0, SITE);
+             pages.set(zoneAction_kind, 0, 0, ZONE_ACTION_KIND_CHANNEL);
+             pages.set(zoneAction_value, 0, 0, WITH_CTCSS);
+         },
+         [] {}, [] { osMsg_Call<geoZone_SetSiteValue>(TASK_ID_PERS, SITE); }},
+        {"an automatic zone",
+         [](Personality& pages) {
+             setSimplexOutside(pages);
+             pages.set(options_autoZone, 0, 0, 1);
+             pages.set(options_enableAgainSeconds, 0, 0, 300);
+         }},
+        {"a selector and a latching switch",
+         [](Personality& pages) {
+             setSelector(pages, SELECTIVE);
+             pages.set(ioLine_function, LINE_OF_PIN_35, 0, INPUT_FN_CHANNEL_RECALL);
+             pages.set(ioLine_parameter1, LINE_OF_PIN_35, 0, WITH_CTCSS);
+         },
+         [] {
+             panel_Do("line 34 1");
+             panel_Do("line 35 1");
+         }},
     };
-    for (const Beginning beginning :
-         {ON_CHANNEL, IN_GROUP, BY_ZONE, IN_TWO_ZONES, AT_SITE, BY_AUTOMATIC_ZONE, BY_SWITCH}) {
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.decidedBy);
         const FleetMemory<Memory> memory;
         const auto part = [&] {
             auto& [starts, shown] = memory.records[0];
             sim_RunFor(4000);
-            if (beginning == AT_SITE) osMsg_Call<geoZone_SetSiteValue>(TASK_ID_PERS, SITE);
+            row.onEachStart();
             sim_RunFor(4000);
             const bool isWhereItWas = simPanel_Text() == shown;
             if (starts != 0) {
                 EXPECT_EQ(isWhereItWas, BREAKS[starts - 1] == ENGINE_START)
-                    << beginning << " " << starts << ": " << simPanel_Text();
+                    << starts << ": " << simPanel_Text();
             }
             if (starts == std::size(BREAKS)) return;
-            if (starts == 0 && beginning == BY_SWITCH) {
-                for (const char* turn : {"line 34 1", "line 35 1"}) panel_Do(turn);
-            }
-            if (starts == 0 && beginning == IN_TWO_ZONES) {
-                for (const char* place : {"gnss fix 1.04 1", "gnss fix 1.017 1"}) {
-                    panel_Do(place);
-                    sim_RunFor(4000);
-                }
-            }
-            if (starts == 1) simPanel_Press("down");  // to a scan, where a switch chooses
+            if (starts == 0) row.begin();
+            if (starts == 1) simPanel_Press("down");  // behind Selective: to a scan
             snprintf(shown, sizeof shown, "%s", user_Waits(8000).c_str());
             eachStart_GoOff(BREAKS[starts++]);
         };
-        const auto beginsAnew = [=](Personality& pages) {
-            if (beginning == ON_CHANNEL) pages.set(powerUp_last, 0, 0, 0);
-            if (beginning == IN_GROUP) {
-                sim_PutIntoSystem(pages, SIM_DMR);
-                pages.set(ownUnit_homePolicy, SIM_DMR, 0, AT_SWITCH_ON);
-            }
-            if (beginning == BY_AUTOMATIC_ZONE) {
-                pages.set(options_autoZone, 0, 0, 1);
-                pages.set(options_enableAgainSeconds, 0, 0, 300);
-            }
-            if (beginning == BY_ZONE || beginning == BY_AUTOMATIC_ZONE) standOutsideAllZones(pages);
-            if (beginning == IN_TWO_ZONES) overlapTwoZones(pages);
-            if (beginning == AT_SITE) {  // which is found behind the position
-                standOutsideAllZones(pages);
-                pages.set(locationZone_shape, 0, 0, GeoZone::SITE);
-                pages.set(locationZone_site, 0, 0, SITE);
-                pages.set(locationZone_entryActions, 0, 0, 1);
-                pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
-                pages.set(zoneAction_value, 0, 0, 3);
-            }
-            if (beginning == BY_SWITCH) {
-                constexpr uint16_t LINE_OF_PIN_34 = 3, LINE_OF_PIN_35 = 4, PIN_34 = 25, CODE = 1;
-                pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_SELECTOR_FIRST);
-                pages.set(selectorLine_line, 0, 0, PIN_34);
-                pages.set(selectorCode_kind, CODE, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
-                pages.set(selectorCode_value, CODE, 0, 5);
-                pages.set(ioLine_function, LINE_OF_PIN_35, 0, INPUT_FN_CHANNEL_RECALL);
-                pages.set(ioLine_parameter1, LINE_OF_PIN_35, 0, 3);
-            }
-        };
-        sim_Fleet({{[&] { eachStart_Run(part); }, beginsAnew}});
+        sim_Fleet({{[&] { eachStart_Run(part); }, row.setUp}});
     }
 }
 
@@ -256,7 +264,7 @@ TEST(Power, ALocationZoneCountsAtSwitchOnThoughTheEngineStartsBeforeTheFirstFix)
     };
     sim_Fleet({{[&] { eachStart_Run(part); },
                 [](Personality& pages) {
-                    standOutsideAllZones(pages);
+                    setSimplexOutside(pages);
                     pages.set(options_zoneMarginMetres, 0, 0, 0);
                 }}});
 }
@@ -281,45 +289,33 @@ TEST(Power, WhoeverComesBackFromHisSystemBeginsOnTheChannelForSwitchOn) {
 }
 
 TEST(Power, AnEngineStartLosesNoChoiceThatWaitsForTheEndOfSpeech) {
-    constexpr uint32_t WITH_CTCSS = 3;
-    const auto bySwitch = [](Personality& pages) {
-        constexpr uint16_t LINE_OF_PIN_35 = 4, PIN_35 = 26, CODE = 1;
-        pages.set(ioLine_function, LINE_OF_PIN_35, 0, INPUT_FN_SELECTOR_FIRST);
-        pages.set(selectorLine_line, 0, 0, PIN_35);
-        pages.set(selectorCode_kind, CODE, 0, SELECTOR_CODE_KIND_CHANNEL_ENTRY);
-        pages.set(selectorCode_value, CODE, 0, WITH_CTCSS);
-    };
-    static constexpr auto byZone = [](Personality& pages) {
-        constexpr uint32_t DEGREE = 600'000;
-        pages.set(zonePoint_latitude, 0, 0, DEGREE);
-        pages.set(zonePoint_longitude, 0, 0, DEGREE);
-        pages.set(locationZone_shape, 0, 0, GeoZone::CIRCLE);
-        pages.set(locationZone_points, 0, 0, 1);
-        pages.set(locationZone_radius, 0, 0, 2);
-        pages.set(locationZone_entryActions, 0, 0, 1);
-        pages.set(zoneAction_kind, 0, 0, GEO_CHANNEL);
-        pages.set(zoneAction_value, 0, 0, WITH_CTCSS);
-    };
-    const auto byZoneOutOfSystem = [](Personality& pages) {
-        byZone(pages);
-        sim_PutIntoSystem(pages, SIM_MPT);
+    static constexpr auto byPlace = [](Personality& pages) {
+        sim_SetPlace(pages, ZONE_ACTION_KIND_CHANNEL, WITH_CTCSS);
     };
     const std::pair<const char*, void (*)(Personality&)> choices[] = {
-        {"line 35 1", bySwitch}, {"gnss fix 1 1", byZone}, {"gnss fix 1 1", byZoneOutOfSystem}};
+        {"line 34 1", [](Personality& pages) { setSelector(pages, WITH_CTCSS); }},
+        {"gnss fix 1 1", byPlace},
+        {"gnss fix 1 1",
+         [](Personality& pages) {
+             byPlace(pages);
+             sim_PutIntoSystem(pages, SIM_MPT);
+         }},
+    };
     for (const auto& [choose, setUp] : choices) {
+        SCOPED_TRACE(choose);
         const FleetMemory<unsigned> starts;
         const auto part = [&] {
             const bool isFirst = starts.records[0]++ == 0;
             sim_RunFor(6000);
             if (!isFirst) {
-                EXPECT_TRUE(simPanel_Text().starts_with("CTCSS")) << choose << simPanel_Text();
+                EXPECT_TRUE(simPanel_Text().starts_with("CTCSS")) << simPanel_Text();
                 return;
             }
             panel_Do("talk on");
             sim_RunFor(1000);
             panel_Do(choose);
             sim_RunFor(5000);
-            EXPECT_FALSE(simPanel_Text().starts_with("CTCSS")) << choose;
+            EXPECT_FALSE(simPanel_Text().starts_with("CTCSS"));
             eachStart_GoOff("ignition off 800");
         };
         sim_Fleet({{[&] { eachStart_Run(part); }, setUp}});
