@@ -533,27 +533,27 @@ void closeGaps(const SchemaTable& table, size_t f, PersonalityRecord& list,
     const size_t next = *ring.find(ring.ring[0]), previous = *ring.find(ring.ring[1]);
     const uint32_t begin = list.fields[*table.find(field.members[1])][0];
     const uint32_t size = list.fields[*table.find(field.members[2])][0];
-    const uint32_t first = list.fields[f][0];
     if (begin < ring.firstRecord || begin > places.size() || size > places.size() - begin) return;
 
-    std::vector<PersonalityRecord> members;
-    bool hasGaps = false;
-    for (uint32_t at = first; members.size() < size; at = places[at].fields[next][0]) {
-        if (at < begin || at - begin >= size) return;
-        if (at == first && !members.empty()) break;
-        hasGaps |= at != begin + members.size();
+    std::vector<PersonalityRecord> members;  // in the order of their ring
+    const uint32_t first = list.fields[f][0];
+    uint32_t at = first;
+    do {
+        const bool isAmongThem = at >= begin && at - begin < size;
+        if (!isAmongThem || members.size() == size) return;
         members.push_back(places[at]);
-    }
-    if (!hasGaps) return;
+        at = places[at].fields[next][0];
+    } while (at != first);
+
     const auto count = static_cast<uint32_t>(members.size());
-    for (uint32_t i = 0; i < size; i++) {
-        std::string complaint;
-        PersonalityRecord& place = places[begin + i];
-        place = i < count ? members[i] : personality_NewRecord(ring, begin + i, "", complaint);
-        if (i >= count) continue;
-        place.fields[next][0] = begin + (i + 1) % count;
-        place.fields[previous][0] = begin + (i + count - 1) % count;
+    for (uint32_t i = 0; i < count; i++) {
+        places[begin + i] = members[i];
+        places[begin + i].fields[next][0] = begin + (i + 1) % count;
+        places[begin + i].fields[previous][0] = begin + (i + count - 1) % count;
     }
+    std::string complaint;
+    for (uint32_t free = begin + count; free < begin + size; free++)
+        places[free] = personality_NewRecord(ring, free, "", complaint);
     list.fields[f][0] = begin;
 }
 
