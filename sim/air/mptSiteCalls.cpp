@@ -328,24 +328,26 @@ void readDiversion(SiteCall& call) {
 SiteCall callOf(const SiteOctets& request) {
     const auto get = [&](SiteField field) { return siteBits_Get(request, field); };
     const Mpt::Type type = typeOf(request);
+    const bool isCall = type == Mpt::RQS || type == Mpt::RQE;
+    const uint32_t ident = get(Mpt::IDENT1);
     SiteCall call{.service = SITE_REGISTRATION,
                   .caller = senderOf(request),
                   .called = mptSiteCalls_PartyOf(get(Mpt::ADDRESS1)),
                   .request = request};
-    if (get(Mpt::IDENT1) == Mpt::TSCI) call.called = {SITE_UNIT, SITE_MPT_DISPATCHER};
     if (callsExtension(request)) {
-        call.called = {SITE_EXTENSION, Mpt::address(get(Mpt::FLAGS), get(Mpt::IDENT1))};
+        call.called = {SITE_EXTENSION, Mpt::address(get(Mpt::FLAGS), ident)};
+    } else if (ident == Mpt::TSCI) {
+        call.called = {SITE_UNIT, SITE_MPT_DISPATCHER};
+    } else if (isCall && ident >= FIRST_SERVICE && ident <= EMERGENCY_SERVICE) {
+        call.called = {SITE_EXTENSION, ident};
     }
-    if (type == Mpt::RQS || type == Mpt::RQE) {
+    if (isCall) {
         // In an emergency that bit asks for a special one, and the others must hear it.
         call.service = type == Mpt::RQS && get(Mpt::DT) ? SITE_DATA_CALL : SITE_SPEECH_CALL;
         call.ringsFirst = call.service == SITE_SPEECH_CALL;
         call.isEmergency = type == Mpt::RQE;
         call.isPriority = type == Mpt::RQS && get(Mpt::LEVEL) == 0;
         call.isBroadcast = get(Mpt::FLAG1);
-        const uint32_t ident = get(Mpt::IDENT1);
-        const bool isService = ident >= FIRST_SERVICE && ident <= EMERGENCY_SERVICE;
-        if (isService && !callsExtension(request)) call.called = {SITE_EXTENSION, ident};
     } else if (type == Mpt::RQQ) {
         call.service = SITE_STATUS;
         call.status = static_cast<uint8_t>(get(Mpt::STATUS));
