@@ -16,10 +16,11 @@ class UpdateProgram : public testing::Test {
   protected:
     // What it says, and its status unless that is 0.
     std::string run(const std::string& arguments) {
-        const std::string command = "cd '" + folder.path + "' && '" +
-                                    runningProgram_Path("radio_update") + "' --state . " +
-                                    arguments + " 2>&1 || echo $?";
-        FILE* said = popen(command.c_str(), "r");
+        return inFolder("'" + runningProgram_Path("radio_update") + "' --state . " + arguments);
+    }
+    std::string inFolder(const std::string& commands) {
+        const std::string line = "cd '" + folder.path + "' && " + commands + " 2>&1 || echo $?";
+        FILE* said = popen(line.c_str(), "r");
         std::string text;
         for (int c; (c = fgetc(said)) != EOF;) text += static_cast<char>(c);
         pclose(said);
@@ -62,14 +63,14 @@ TEST_F(UpdateProgram, MakesAnUpdateThatTheRadioTakesAndGivesBack) {
     EXPECT_TRUE(run("status").starts_with("active     none\n"));
 }
 
-// As whoever unpacks a new radio and programs it finds it.
 TEST_F(UpdateProgram, SignsForARadioThatHasGotItsFirstSettingsByCable) {
     RunningProgram radio("radio", {"--state", folder.path, "--blank"});
     radio.next("ready");
     const std::string pages = DEFAULT_PAGES;
-    EXPECT_EQ(run("key >key && '" + runningProgram_Path("radio_program") + "' --state . '" + pages +
-                  "' >said && cp -r '" + pages + "' new && sed -i 's/440.1M/441.0M/' new/channels"),
-              "");
+    EXPECT_EQ(
+        inFolder("'" + runningProgram_Path("radio_program") + "' --state . '" + pages +
+                 "' >said && cp -r '" + pages + "' new && sed -i 's/440.1M/441.0M/' new/channels"),
+        "");
     run("make U --pages '" + pages + "' new");
     EXPECT_EQ(run("send U"), "sent\n");
 }
@@ -77,10 +78,10 @@ TEST_F(UpdateProgram, SignsForARadioThatHasGotItsFirstSettingsByCable) {
 TEST_F(UpdateProgram, TakesPagesThatHaveNumbersForASmallFleet) {
     RunningProgram radio("radio", {"--state", folder.path});
     radio.next("ready");
-    const std::string small = "key >key && cp -r " + std::string(DEFAULT_PAGES) +
+    const std::string small = "cp -r " + std::string(DEFAULT_PAGES) +
                               " old && sed -i 's/10,1,0,{0+n}/10,1,0,{230+n}/' old/trunking && "
                               "cp -r old new && sed -i 's/440.1M/441.0M/' new/channels";
-    EXPECT_EQ(run(small), "");
+    EXPECT_EQ(inFolder(small), "");
     for (const char* arguments : {"make U --pages old new", "make U --unit 20 --pages old new"}) {
         const std::string made = run(arguments);
         EXPECT_NE(made.find("settings U/"), made.npos) << made;
