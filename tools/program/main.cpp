@@ -105,7 +105,7 @@ bool hasFirstPortForCommands(const Personality& personality) {
            !(has("map27On", 1) && has("map27Port", 0));
 }
 
-// With which ./radio update signs for this radio.
+// The public half of that with which ./radio update signs for this radio; empty: there is none.
 Elements ownersKey(const std::string& state) {
     const std::string path = state + UPDATE_KEY_FILE;
     std::error_code missing;

@@ -15,8 +15,8 @@ struct Transferred {
 };
 
 // What belongs to this one radio stays unless everything is asked for: its calibration, its serial
-// number, its user's own directory. A radio that has none gets them, and its owner's key for
-// updates.
+// number, its user's own directory. A radio that has none gets them. Its key for updates stays,
+// too, unless the pages name one; where it has none either, it gets its owner's.
 std::string transfer_ToRadio(Port& port, Personality personality, bool everything,
                              const TransferProgress& progress, Transferred& transferred,
                              const Elements& ownersKey = {});
