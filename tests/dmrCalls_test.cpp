@@ -76,6 +76,10 @@ void awaitAnswers(Personality& pages) {
     pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
 }
 
+void askFirst(Personality& pages) {  // whether a unit that is called is there
+    pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+}
+
 }  // namespace
 
 // The display names the group, and the key called the last talker alone.
@@ -160,9 +164,6 @@ TEST(DmrCalls, AGroupCallIsShownUntilItsHangTimeIsOver) {
 }
 
 TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
-    const auto asksFirst = [](Personality& pages) {
-        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
-    };
     const auto call = [] {
         Shown shown;
         SimController port;
@@ -186,7 +187,7 @@ TEST(DmrCalls, AUnitIsAskedFirstAndAnswersWithItsKey) {
     };
     const auto stayOut = [] { EXPECT_FALSE(simDmr_HearsAt(3800) || simDmr_HearsAt(5500)); };
     const std::string air =
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, call, asksFirst),
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, call, askFirst),
                    simDmr_Radio(SIM_DMR_DIRECT, answer), simDmr_Radio(SIM_DMR_DIRECT, stayOut)});
     EXPECT_EQ(simDmr_Count(air, "840000000007D20007D1732F"), 1u) << air;
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D10007D2"), 2u);
@@ -573,9 +574,13 @@ TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
         const auto driver = [&] {
             const unsigned start = starts.records[0]++;
             sim_RunFor(3000);
-            if (start == 0 && scans) SimController().ask("g040011", 2000);
-            if (start == 0 && scans) SimController().ask("d8102", 1000);
-            if (start == 0 && !scans) user_Chooses("Calls/Call a group/Group 102");
+            if (start == 0 && scans) {
+                scene_StartScan(LIST_WATCH);
+                sim_RunFor(2000);
+                SimController().ask("d8102", 1000);
+            } else if (start == 0) {
+                user_Chooses("Calls/Call a group/Group 102");
+            }
             simPanel_Hold("talk", 1000);
             sim_RunFor(6000);
             if (start == std::size(BREAKS)) return;
@@ -766,9 +771,6 @@ TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
 }
 
 TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
-    const auto asksFirst = [](Personality& pages) {
-        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
-    };
     const auto calls = [] {
         SimController().ask("d72002");
         simDmr_Talk(2500, 2700);
@@ -776,7 +778,7 @@ TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
     };
     const auto listens = [] { EXPECT_TRUE(simDmr_HearsAt(5000)); };
     sim_Fleet(
-        {simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst), simDmr_Radio(SIM_DMR_DIRECT, listens)});
+        {simDmr_Radio(SIM_DMR_DIRECT, calls, askFirst), simDmr_Radio(SIM_DMR_DIRECT, listens)});
 }
 
 namespace {
@@ -1334,9 +1336,6 @@ TEST(DmrCalls, ACallInTheHangTimeOfAnotherOneComesOnce) {
 
 // The one who calls is in the hang time of his own call, or waits for somebody who isn't there.
 TEST(DmrCalls, AnAlarmIsShownToWhoeverCalls) {
-    const auto asksFirst = [](Personality& pages) {
-        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
-    };
     for (const char* unit : {"d72002", "d72009"}) {
         SCOPED_TRACE(unit);
         const auto calls = [unit] {
@@ -1350,7 +1349,7 @@ TEST(DmrCalls, AnAlarmIsShownToWhoeverCalls) {
             pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
             sim_RunUntil(8000);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst),
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, askFirst),
                    simDmr_Radio(SIM_DMR_DIRECT, listens), simDmr_Radio(SIM_DMR_DIRECT, alarms)});
     }
 }
@@ -2673,9 +2672,6 @@ TEST(DmrCalls, AUnitThatIsCalledAmidAnOwnTextOrRequestIsReached) {
 TEST(DmrCalls, WhoeverCallsOneRadioAmidTheDataOfOthersReachesIt) {
     for (const uint32_t talksAtMs : {3200, 3300, 3400, 3500, 3600}) {
         SCOPED_TRACE(talksAtMs);
-        const auto asksFirst = [](Personality& pages) {
-            pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
-        };
         const auto calls = [talksAtMs] {
             SimController().ask("d72002");
             simDmr_Talk(talksAtMs, 8000);
@@ -2686,16 +2682,13 @@ TEST(DmrCalls, WhoeverCallsOneRadioAmidTheDataOfOthersReachesIt) {
             simDmr_SendText(SIM_DMR_DIRECT, 2009, "Anybody?");
             EXPECT_FALSE(simDmr_HearsAt(7000));
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst),
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, askFirst),
                    simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, writes)});
     }
 }
 
 // He hears no talk permit, and tries again.
 TEST(DmrCalls, WhoeverLetsGoBeforeHisPartnerIsReachedStillCallsHimAlone) {
-    const auto asksFirst = [](Personality& pages) {
-        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
-    };
     const auto calls = [] {
         sim_RunUntil(3000);
         SimController().ask("d72002");
@@ -2704,7 +2697,7 @@ TEST(DmrCalls, WhoeverLetsGoBeforeHisPartnerIsReachedStillCallsHimAlone) {
     };
     const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(9000)); };
     const auto other = [] { EXPECT_FALSE(simDmr_HearsAt(9000)); };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst), simDmr_Radio(SIM_DMR_DIRECT, called),
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, askFirst), simDmr_Radio(SIM_DMR_DIRECT, called),
                simDmr_Radio(SIM_DMR_DIRECT, other)});
 }
 
@@ -2915,17 +2908,14 @@ TEST(DmrCalls, WhatWaitsForTheEndOfACallGoesOutThoughTheUserHasLeftThat) {
 
 // Each asks the other one first.
 TEST(DmrCalls, TwoRadiosThatCallEachOtherTalk) {
-    const auto asksFirst = [](Personality& pages) {
-        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
-    };
     const auto calls = [](const char* other) {
         return [other] {
             SimController().ask(other);
             simDmr_Talk(3000, 8000);
         };
     };
-    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls("d72002"), asksFirst),
-                                       simDmr_Radio(SIM_DMR_DIRECT, calls("d72001"), asksFirst)});
+    const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls("d72002"), askFirst),
+                                       simDmr_Radio(SIM_DMR_DIRECT, calls("d72001"), askFirst)});
     EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 03"), 2u) << air;
 }
 
