@@ -24,6 +24,11 @@
 
 namespace {
 
+// How DMR speech of unit 2001 begins on the air, by whom it is for.
+constexpr char TO_2002[] = "burst 1 in slot 1 0300000007D20007D1";
+constexpr char TO_2003[] = "burst 1 in slot 1 0300000007D30007D1";
+constexpr char TO_GROUP_102[] = "burst 1 in slot 1 0000000000660007D1";
+
 bool isOpen() { return audioPage_Text() != "speaker closed\n"; }
 
 void talk() {
@@ -160,9 +165,8 @@ TEST(Controller, CallsAUnitOnTheChannelThatItHasJustChosen) {
         };
         for (uint64_t seed = 1; seed <= 3; seed++) {  // tasks take turns otherwise each time
             const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls)}, seed);
-            EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0300000007D20007D1"), 2u)
-                << before << " " << beforeTalkMs << "\n"
-                << air;
+            EXPECT_EQ(simDmr_Count(air, TO_2002), 2u) << before << " " << beforeTalkMs << "\n"
+                                                      << air;
         }
     }
 }
@@ -174,13 +178,13 @@ TEST(Controller, CallsWhomItChoosesAnewAmidAColleaguesSpeech) {
         std::vector<const char*> earlier;
         const char* choice;
         const char* called;
-    } cases[] = {{{"d72009"}, "d72003", "0300000007D3"},
-                 {{"d8102"}, "d72003", "0300000007D3"},
-                 {{"d72003", "d72002"}, "d72003", "0300000007D3"},
-                 {{"g010001", "g020001"}, "d72003", "0300000007D3"},
-                 {{}, "d8102", "000000000066"},
-                 {{"g010001", "g020001"}, "d8102", "000000000066"},
-                 {{"d72003"}, "d8102", "000000000066"}};
+    } cases[] = {{{"d72009"}, "d72003", TO_2003},
+                 {{"d8102"}, "d72003", TO_2003},
+                 {{"d72003", "d72002"}, "d72003", TO_2003},
+                 {{"g010001", "g020001"}, "d72003", TO_2003},
+                 {{}, "d8102", TO_GROUP_102},
+                 {{"g010001", "g020001"}, "d8102", TO_GROUP_102},
+                 {{"d72003"}, "d8102", TO_GROUP_102}};
     for (const auto& [earlier, choice, called] : cases) {
         const auto calls = [&] {
             SimController port;
@@ -192,8 +196,7 @@ TEST(Controller, CallsWhomItChoosesAnewAmidAColleaguesSpeech) {
         const auto talks = [] { simDmr_Talk(3000, 7000); };
         const std::string air =
             sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, talks)});
-        const std::string header = std::string("burst 1 in slot 1 ") + called + "0007D1";
-        EXPECT_NE(simDmr_Count(air, header), 0u) << choice << " " << earlier.size();
+        EXPECT_NE(air.find(called), air.npos) << choice << " behind " << earlier.size();
     }
 }
 
@@ -298,7 +301,7 @@ TEST(Controller, ReachesAUnitThatItChoosesAsItsUserBeginsToTalkToAnother) {
         simDmr_Talk(5500, 6500);
     };
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls)});
-    EXPECT_NE(air.find("0300000007D20007D1"), std::string::npos) << air;
+    EXPECT_NE(air.find(TO_2002), std::string::npos) << air;
 }
 
 TEST(Controller, CallsTheGroupThatItChoosesBehindAUnitAmidItsUsersSpeech) {
@@ -313,8 +316,8 @@ TEST(Controller, CallsTheGroupThatItChoosesBehindAUnitAmidItsUsersSpeech) {
         simDmr_Talk(6000, 7000);
     };
     const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls)});
-    EXPECT_NE(air.find("000000000066"), std::string::npos) << air;
-    EXPECT_EQ(air.find("0300000007D3"), std::string::npos) << air;
+    EXPECT_NE(air.find(TO_GROUP_102), std::string::npos) << air;
+    EXPECT_EQ(air.find(TO_2003), std::string::npos) << air;
 }
 
 TEST(Controller, ItsUserTalksAtOnceOnTheChannelThatItChoseAsHeBeganToTalkToAUnit) {
