@@ -58,6 +58,8 @@ namespace {
 
 using Change = std::function<void(Personality& pages)>;
 
+constexpr uint16_t SELECTIVE_PROFILE = 2, MDC1200_PROFILE = 4;  // records of table profile
+
 std::string notices;
 std::string told() { return std::exchange(notices, ""); }
 
@@ -436,11 +438,10 @@ TEST(Emergency, NoCallOfASilentOneSoundsInItsUsersSpeaker) {
 
 // Where only calls are heard, his speech would tell nobody of him.
 TEST(Emergency, CallsOnAmidAConversationBehindARepeaterWhereTheChannelIsQuiet) {
-    constexpr uint16_t CALLS_PROFILE = 2;
     const auto quietWithRepeater = [](Personality& pages) {
         pages.set(powerUp_channel, 0, 0, SELECTIVE);
         pages.set(channel_transmitHz, SELECTIVE, 0, 431'700'000);
-        pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
     };
     onRadio(quietWithRepeater, [] {
         constexpr uint32_t CALL_MS = 3000;  // at most; speech takes longer
@@ -1407,17 +1408,19 @@ TEST(Emergency, GoesOnBehindARestartWhereItsUserWasAlsoIfTheRadioElseBeginsElsew
             ask(EMERGENCY_START);
         });
     };
-    const Change beginsElsewhere[] = {with(Set{powerUp_last, 0}),
-                                      with(Set{selectorCode_kind, SELECTOR_CODE_KIND_CHANNEL_ENTRY},
-                                           Set{selectorCode_value, REPEATER}),
-                                      [](Personality& pages) {  // the line that is held
-                                          constexpr uint32_t UP = 3;
-                                          pages.set(ioLine_function, UP, 0,
-                                                    INPUT_FN_CHANNEL_RECALL);
-                                          pages.set(ioLine_parameter1, UP, 0, REPEATER);
-                                      }};
-    for (const Change& change : beginsElsewhere) {
-        SCOPED_TRACE(&change - beginsElsewhere);
+    const std::pair<const char*, Change> beginnings[] = {
+        {"the channel for switch-on", with(Set{powerUp_last, 0})},
+        {"a selector", with(Set{selectorCode_kind, SELECTOR_CODE_KIND_CHANNEL_ENTRY},
+                            Set{selectorCode_value, REPEATER})},
+        {"a latching switch",
+         [](Personality& pages) {
+             constexpr uint16_t LINE_OF_PIN_34 = 3;
+             pages.set(ioLine_function, LINE_OF_PIN_34, 0, INPUT_FN_CHANNEL_RECALL);
+             pages.set(ioLine_parameter1, LINE_OF_PIN_34, 0, REPEATER);
+         }},
+    };
+    for (const auto& [decidedBy, change] : beginnings) {
+        SCOPED_TRACE(decidedBy);
         sim_Fleet({{victim, change}});
     }
 }
@@ -1525,7 +1528,6 @@ TEST(Emergency, IsNoMissedCallOnceItsSecondCallIsAnswered) {
         EXPECT_EQ(simPanel_Text(), "Selective / Local / Zones  Menu");
     };
     sim_Fleet({{victim}, {colleague, [](Personality& pages) {
-                              constexpr uint16_t SELECTIVE_PROFILE = 2;
                               pages.set(profile_alwaysAnswer, SELECTIVE_PROFILE, 0, 1);
                           }}});
 }
@@ -1540,7 +1542,6 @@ TEST(Emergency, TheFleetHearsWhoIsInTrouble) {
                 {"g020001", 0, 6000, 13'000},
                 {"g010005", 0, 16'000, 20'000}};
     const auto ringsUntilAnswered = [](Personality& pages) {
-        constexpr uint16_t SELECTIVE_PROFILE = 2;
         pages.set(profile_alwaysAnswer, SELECTIVE_PROFILE, 0, 1);
     };
     for (const auto& row : rows) {
@@ -1583,7 +1584,6 @@ TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
             constexpr uint16_t HELP = 1;
             if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 3, 4);
             if (row.callsOneAlone) pages.set(storedCall_digitsB, HELP, 4, 6);
-            constexpr uint16_t SELECTIVE_PROFILE = 2, MDC1200_PROFILE = 4;
             for (const uint16_t profile : {SELECTIVE_PROFILE, SIM_DMR_PROFILE, MDC1200_PROFILE}) {
                 pages.set(profile_quietUntilCalled, profile, 0, 1);
                 pages.set(profile_monitorSeconds, profile, 0, 5);
@@ -1612,7 +1612,6 @@ TEST(Emergency, IsHeardToItsEndOnAChannelThatIsQuietUntilSomebodyCalls) {
 
 // There the speaker stays open for answers.
 TEST(Emergency, WhoeverLeavesAQuietChannelBehindHisCallHearsNoStrangersOnTheNextOne) {
-    constexpr uint16_t SELECTIVE_PROFILE = 2;
     const auto quiet = [](Personality& pages) {
         pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
     };
@@ -1635,7 +1634,7 @@ TEST(Emergency, IsHeardOnAQuietChannelThoughColleaguesCallEachOther) {
     constexpr const char* CHANNEL = "g010005";
     constexpr uint32_t CALL_MS = 8000, REFUSAL_MS = 11'000, END_MS = 32'000, STEP_MS = 500;
     const auto quiet = [](Personality& pages) {
-        constexpr uint16_t SELECTIVE_PROFILE = 2, CALLS = 1;
+        constexpr uint16_t CALLS = 1;
         pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
         pages.set(profile_barAccessoryKey, SELECTIVE_PROFILE, 0, 1);  // but in a conversation
         pages.set(selectiveCall_othersReset, CALLS, 0, 1);
@@ -1677,7 +1676,6 @@ TEST(Emergency, IsHeardOnAQuietChannelThoughColleaguesCallEachOther) {
 // They have just heard him, and don't call him first.
 TEST(Emergency, ItsUserHearsThoseWhoAnswerOnceItIsOverOnAQuietChannelToo) {
     const auto quiet = [](Personality& pages) {
-        constexpr uint16_t MDC1200_PROFILE = 4;
         pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
         pages.set(profile_monitorSeconds, MDC1200_PROFILE, 0, 5);
         scene_SetMembers(pages, LIST_WATCH, {MDC1200, REPEATER});
@@ -1743,7 +1741,6 @@ TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
     for (const auto& row : rows) {
         SCOPED_TRACE(testing::Message() << row.monitorSeconds << " " << row.wasElsewhere);
         const auto quiet = [&](Personality& pages) {
-            constexpr uint16_t MDC1200_PROFILE = 4;
             pages.set(profile_quietUntilCalled, MDC1200_PROFILE, 0, 1);
             pages.set(profile_monitorSeconds, MDC1200_PROFILE, 0, row.monitorSeconds);
             pages.set(profile_monitorTimerRestarts, MDC1200_PROFILE, 0, 0);
@@ -1771,7 +1768,6 @@ TEST(Emergency, StrangersOnAQuietChannelAreNotHeardForGoodBehindIt) {
 
 TEST(Emergency, OpensNoOtherChannelBehindAQuietOneOfItsOwn) {
     const auto change = [](Personality& pages) {
-        constexpr uint16_t SELECTIVE_PROFILE = 2;
         pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
         with(Set{emergency_ownChannel, 1}, Set{emergency_channel, SELECTIVE})(pages);
     };
@@ -1792,7 +1788,7 @@ TEST(Emergency, LetsNobodyHearStrangersWhereTheChannelIsNotQuiet) {
     constexpr const char* CHANNEL = "g010005";
     bool callsOneAlone = true;
     const auto withTone = [&](Personality& pages) {
-        constexpr uint16_t HELP = 1, SELECTIVE_PROFILE = 2;
+        constexpr uint16_t HELP = 1;
         if (callsOneAlone) pages.set(storedCall_digitsB, HELP, 3, 4);
         if (callsOneAlone) pages.set(storedCall_digitsB, HELP, 4, 6);
         pages.set(profile_monitorSeconds, SELECTIVE_PROFILE, 0, 5);
@@ -1843,7 +1839,6 @@ TEST(Emergency, WithoutMicrophoneAwaitsAnAnswerForAMinute) {
 // The alarm's tone gives way to a talker who says who he is. His call and its position have the
 // modem.
 TEST(Emergency, WhoTalksAtOnceBehindAnMdc1200AlarmIsHeard) {
-    constexpr uint16_t MDC1200_PROFILE = 4;
     constexpr uint32_t CALLS_MS = 8000;
     constexpr struct {
         bool sendsPosition, alwaysSaysWhoHeIs;
@@ -2475,7 +2470,7 @@ TEST(Emergency, IsntAnsweredByACallThatBeganAmidIt) {
 
 // Its carrier is there as soon as that of somebody who talks over the call.
 TEST(Emergency, IsAnsweredByARadioThatRepliesByItself) {
-    constexpr uint16_t SELECTIVE_PROFILE = 2, HELP = 1, REPLY = 2;
+    constexpr uint16_t HELP = 1, REPLY = 2;
     const auto callsOne = [](Personality& pages, uint16_t call, uint8_t unit, uint8_t own) {
         for (uint8_t i = 0; i < 5; i++) {
             pages.set(storedCall_digitsB, call, i, i < 4 ? i + 1 : unit);
