@@ -51,6 +51,16 @@ Personality pagesOn(SimSystem system) {
     return pages;
 }
 
+// What the bearer says of the last text that the radio has sent, and where.
+enum TextState : int32_t { AT_HIS_RADIO = 2, TAKEN_BY_HIM = 7 };
+std::string sayOfText(SimBearer& bearer, TextState state) {
+    const std::string path = "texts/messages/send/" + std::to_string(bearer.lastId);
+    bearer.resources[path].payload = example_Encode(api_BearerMessageInfo{true, state});
+    const api_BearerMessageResponse taken{true, 1};
+    if (state == TAKEN_BY_HIM) bearer.resources[path + "/response"] = {205, example_Encode(taken)};
+    return path;
+}
+
 Personality pagesWithPlace() {  // that prefers a bearer of the example's type
     constexpr uint32_t TYPE_3 = 2;
     Personality pages = pagesOn(SIM_DMR);
@@ -2314,16 +2324,13 @@ TEST(Bearers, ATerminalIsToldWhatBecomesOfItsMessages) {
 }
 
 TEST(Bearers, ATextCountsAsDeliveredOnceItsReceiverHasAnswered) {
-    constexpr int32_t AT_HIS_RADIO = 2;
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
         bearer.delivers = false;
         const std::string text = app.sendText("dmr-unit:9001", "Hello");
         sim_RunFor(500);
-        const std::string path = "texts/messages/send/" + std::to_string(bearer.lastId);
-        bearer.resources[path].payload = example_Encode(api_BearerMessageInfo{true, AT_HIS_RADIO});
-        bearer.changed(path);
+        bearer.changed(sayOfText(bearer, AT_HIS_RADIO));
         sim_RunFor(1000);
         EXPECT_EQ(app.text(text).substr(0, 7), "sending");
         sim_RunFor(32'000);
@@ -2332,7 +2339,6 @@ TEST(Bearers, ATextCountsAsDeliveredOnceItsReceiverHasAnswered) {
 }
 
 TEST(Bearers, ATextToAGroupWaitsForNobodysAnswer) {
-    constexpr int32_t DELIVERED = 2;
     const std::pair<SimSystem, const char*> groups[] = {{SIM_DMR, "dmr-group:101"},
                                                         {SIM_MPT, "mpt-1343:90"}};
     for (const auto& [system, group] : groups) {
@@ -2342,9 +2348,7 @@ TEST(Bearers, ATextToAGroupWaitsForNobodysAnswer) {
             bearer.delivers = false;
             const std::string text = app.sendText(to, "Hello");
             sim_RunFor(500);
-            const std::string path = "texts/messages/send/" + std::to_string(bearer.lastId);
-            bearer.resources[path].payload = example_Encode(api_BearerMessageInfo{true, DELIVERED});
-            bearer.changed(path);
+            bearer.changed(sayOfText(bearer, AT_HIS_RADIO));
             sim_RunFor(1000);
             EXPECT_TRUE(app.text(text).starts_with("delivered")) << app.text(text);
         };
@@ -2353,7 +2357,6 @@ TEST(Bearers, ATextToAGroupWaitsForNobodysAnswer) {
 }
 
 TEST(Bearers, WhoeverWritesLearnsThatItWasTakenThoughTheNoticeIsLostOrTheBearerHangs) {
-    constexpr int32_t ANSWERED = 7, TAKEN = 1;
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
@@ -2361,10 +2364,7 @@ TEST(Bearers, WhoeverWritesLearnsThatItWasTakenThoughTheNoticeIsLostOrTheBearerH
         for (const uint32_t hangsMs : {0, 10'000}) {
             const std::string text = app.sendText("dmr-unit:9001", "Hello");
             sim_RunFor(1000);
-            const std::string sent = "texts/messages/send/" + std::to_string(bearer.lastId);
-            const api_BearerMessageResponse taken{true, TAKEN};
-            bearer.resources[sent + "/response"] = {205, example_Encode(taken)};
-            bearer.resources[sent].payload = example_Encode(api_BearerMessageInfo{true, ANSWERED});
+            sayOfText(bearer, TAKEN_BY_HIM);
             bearer.isSilent = hangsMs != 0;
             sim_RunFor(hangsMs);
             bearer.isSilent = false;
@@ -2376,18 +2376,13 @@ TEST(Bearers, WhoeverWritesLearnsThatItWasTakenThoughTheNoticeIsLostOrTheBearerH
 }
 
 TEST(Bearers, ATextThatWasTakenCountsAsDeliveredThoughACallFollowsAtOnce) {
-    constexpr int32_t ANSWERED = 7, TAKEN = 1;
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;
         scene.takeBearer();
         bearer.delivers = false;
         const std::string text = app.sendText("dmr-unit:9001", "Hello");
         sim_RunFor(200);
-        const std::string sent = "texts/messages/send/" + std::to_string(bearer.lastId);
-        const api_BearerMessageResponse taken{true, TAKEN};
-        bearer.resources[sent + "/response"] = {205, example_Encode(taken)};
-        bearer.resources[sent].payload = example_Encode(api_BearerMessageInfo{true, ANSWERED});
-        bearer.changed(sent);
+        bearer.changed(sayOfText(bearer, TAKEN_BY_HIM));
         sim_RunFor(100);
         bearer.type("call 101");
         sim_RunFor(2000);
