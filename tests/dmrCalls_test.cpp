@@ -40,6 +40,8 @@
 
 namespace {
 
+constexpr char ANSWERED[] = "p1C1";  // as a controller reads it
+
 // "call 2001>101 Group 101", "2.0" for how a job goes, "text 2001 Hello".
 struct Shown {
     Shown() {
@@ -1725,7 +1727,7 @@ TEST(DmrCalls, AUnitThatIsCalledBehindATextAloneHearsTheSpeechAndGetsTheNextStat
         simDmr_Talk(2300, 5000);
         port.send("d98200201");
         sim_RunUntil(11'000);
-        EXPECT_NE(port.heard().find("p1C1"), std::string::npos);
+        EXPECT_NE(port.heard().find(ANSWERED), std::string::npos);
     };
     const auto hears = [](bool isCalled) {
         return [isCalled] {
@@ -1819,7 +1821,7 @@ TEST(DmrCalls, ATextForTheGroupAlsoComesToWhomeverAsksForSomethingMeanwhile) {
         const char* asks;
         const char* outcome;
     } requests[] = {
-        {600, "s0500002003Own", ""}, {800, "d912003", "p1C1"}, {1000, "d922003", "p1C1"}};
+        {600, "s0500002003Own", ""}, {800, "d912003", ANSWERED}, {1000, "d922003", ANSWERED}};
     for (const SimDmrChannel channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER}) {
         SCOPED_TRACE(channel);
         const SimSite repeater("repeater");
@@ -2513,7 +2515,7 @@ TEST(DmrCalls, WhatIsAskedForAmidOwnSpeechOrACheckFollowsIt) {
         sim_RunFor(300);
         port.send("d912002");
         sim_RunFor(3000);
-        EXPECT_EQ(simDmr_Count(port.heard(), "p1C1"), 3u);
+        EXPECT_EQ(simDmr_Count(port.heard(), ANSWERED), 3u);
     };
     const auto answers = [] { sim_RunFor(12'000); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, answers)});
@@ -2523,7 +2525,7 @@ TEST(DmrCalls, AToneThatTheChannelHasFromItsAnalogTimesKeepsNothingFromTheAir) {
     const auto asks = [] {
         SimController port;
         for (const char* request : {"d912002", "d922002"})
-            EXPECT_EQ(simDmr_Count(port.ask(request, 3000), "p1C1"), 1u) << request;
+            EXPECT_EQ(simDmr_Count(port.ask(request, 3000), ANSWERED), 1u) << request;
         port.ask("f20", 1000);
     };
     const auto answers = [] {
@@ -2611,7 +2613,7 @@ TEST(DmrCalls, WhoeverWaitsForTheAnswerToATextAnswersOthers) {
             sim_RunUntil(3400);
             port.send(request);
             sim_RunUntil(9000);
-            EXPECT_EQ(simDmr_Count(port.heard(), "p1C1"), 1u);
+            EXPECT_EQ(simDmr_Count(port.heard(), ANSWERED), 1u);
         };
         sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, waits)});
     }
@@ -2745,22 +2747,22 @@ TEST(DmrCalls, AChosenUnitIsGivenUpThoughOthersHaveTalkedMeanwhile) {
 TEST(DmrCalls, AnAlertOrCheckBesideAnotherOneIsAnswered) {
     for (const char* request : {"d912002", "d922002"}) {
         for (const uint32_t asksAtMs : {3150, 3250, 3350}) {
-            const auto asks = [request, asksAtMs] {
+            SCOPED_TRACE(testing::Message() << request << " " << asksAtMs);
+            const auto asks = [=] {
                 SimController port;
                 sim_RunUntil(asksAtMs);
                 port.ask(request);
                 sim_RunUntil(9000);
-                const std::string heard = port.heard();
-                EXPECT_NE(heard.find("p1C1"), std::string::npos) << request << asksAtMs << heard;
+                EXPECT_EQ(simDmr_Count(port.heard(), ANSWERED), 1u);
             };
             const auto answers = [] { sim_RunUntil(9000); };
-            const auto writes = [] {
+            const auto asksAnother = [] {
                 sim_RunUntil(3000);
                 SimController().ask("d922009");
                 sim_RunUntil(9000);
             };
             sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, answers),
-                       simDmr_Radio(SIM_DMR_DIRECT, writes)});
+                       simDmr_Radio(SIM_DMR_DIRECT, asksAnother)});
         }
     }
 }
