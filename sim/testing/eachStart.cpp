@@ -43,6 +43,7 @@ void eachStart_Run(const std::function<void()>& part) {
 }
 
 void eachStart_AwaitEnd() {
+    if (testing::Test::HasFailure()) _exit(EXIT_FAILURE);  // the next start wouldn't know of it
     constexpr uint32_t LONGEST_MS = 30'000;
     sim_RunFor(LONGEST_MS);
     ADD_FAILURE() << "it is still on";
