@@ -2744,6 +2744,30 @@ TEST(DmrCalls, AChosenUnitIsGivenUpThoughOthersHaveTalkedMeanwhile) {
     sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, chooses), simDmr_Radio(SIM_DMR_REPEATER, others)});
 }
 
+// PTT waits for the end of those, so they don't keep him from it.
+TEST(DmrCalls, AChosenUnitIsGivenUpThoughOthersAreCheckedAllTheTime) {
+    const auto locksOut = [](Personality& pages) {
+        pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, CHANNEL_BUSY_LOCKOUT_DIGITAL);
+    };
+    const auto chooses = [] {
+        sim_RunUntil(3000);
+        SimController().ask("d72002");
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+    };
+    const auto checks = [] {
+        SimController port;
+        for (uint32_t ms = 2500; ms < 10'000; ms += 2500) {
+            sim_RunUntil(ms);
+            port.ask("d922003");
+        }
+        sim_RunUntil(10'000);
+    };
+    const auto checked = [] { sim_RunUntil(10'000); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses, locksOut),
+               simDmr_Radio(SIM_DMR_DIRECT, checks), simDmr_Radio(SIM_DMR_DIRECT, checked)});
+}
+
 TEST(DmrCalls, AnAlertOrCheckBesideAnotherOneIsAnswered) {
     for (const char* request : {"d912002", "d922002"}) {
         for (const uint32_t asksAtMs : {3150, 3250, 3350}) {

@@ -98,9 +98,10 @@ void setAudible(bool audible) {
     rxUnmute_Evaluate(audible ? UNMUTE_DMR_ON : UNMUTE_DMR_OFF);
 }
 
-// While PTT is refused because of others, he can't get to it.
+// While PTT is refused because others talk, he can't get to it. It waits for the end of their data.
 bool isChoiceBarred() {
-    return dmrConv_IsRunning() && isUnitChosen() && !talkKeyAnswers() && !dmrConv_IsFreeForUs() &&
+    const bool othersTalk = dmrConv_VoiceActivity() && !dmrConv_IsFreeForUs();
+    return dmrConv_IsRunning() && isUnitChosen() && !talkKeyAnswers() && othersTalk &&
            ctxParam_ChannelValue() != CHANNEL_BUSY_LOCKOUT_NEVER;
 }
 
