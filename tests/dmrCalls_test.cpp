@@ -2705,25 +2705,56 @@ TEST(DmrCalls, WhoeverLetsGoBeforeHisPartnerIsReachedStillCallsHimAlone) {
 
 // The others take longer than his choice would last.
 TEST(DmrCalls, WhoeverIsRefusedAmidTheCallOfOthersStillCallsHisPartnerAlone) {
-    const auto digital = [](Personality& pages) {
-        pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0, CHANNEL_BUSY_LOCKOUT_DIGITAL);
+    for (const bool asksFirst : {false, true}) {
+        SCOPED_TRACE(asksFirst);
+        const auto refuses = [asksFirst](Personality& pages) {
+            pages.set(channel_busyLockout, SIM_DMR_DIRECT, 0,
+                      asksFirst ? CHANNEL_BUSY_LOCKOUT_NEVER : CHANNEL_BUSY_LOCKOUT_DIGITAL);
+            pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, asksFirst);
+        };
+        const auto calls = [] {
+            SimController port;
+            sim_RunUntil(3500);
+            port.ask("d72002");
+            simDmr_Talk(4000, 4300);
+            EXPECT_EQ(simPanel_Text(), "Channel busy / Clear");
+            simDmr_Talk(17'800, 20'000);
+        };
+        const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(19'000)); };
+        const auto other = [] {
+            SimController().ask("d72009");
+            simDmr_Talk(2800, 14'000);
+            EXPECT_FALSE(simDmr_HearsAt(19'000));
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, refuses),
+                   simDmr_Radio(SIM_DMR_DIRECT, called), simDmr_Radio(SIM_DMR_DIRECT, other)});
+    }
+}
+
+// They begin while his request waits for the channel.
+TEST(DmrCalls, WhoeverAsksForAUnitAsOthersBeginStillCallsItAlone) {
+    const auto asksFirst = [](Personality& pages) {
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
     };
     const auto calls = [] {
-        SimController port;
-        sim_RunUntil(3500);
-        port.ask("d72002");
-        simDmr_Talk(4000, 4300);
+        sim_RunUntil(3000);
+        SimController().ask("d72002");
+        simDmr_Talk(4150, 5200);
         EXPECT_EQ(simPanel_Text(), "Channel busy / Clear");
-        simDmr_Talk(17'800, 20'000);
+        simDmr_Talk(9500, 12'000);
     };
-    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(19'000)); };
+    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(11'000)); };
     const auto other = [] {
-        SimController().ask("d72009");
-        simDmr_Talk(2800, 14'000);
-        EXPECT_FALSE(simDmr_HearsAt(19'000));
+        sim_RunUntil(3000);
+        SimController().ask("d72004");
+        simDmr_Talk(4000, 6500);
+        EXPECT_FALSE(simDmr_HearsAt(11'000));
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, digital), simDmr_Radio(SIM_DMR_DIRECT, called),
-               simDmr_Radio(SIM_DMR_DIRECT, other)});
+    const auto partner = [] { EXPECT_TRUE(simDmr_HearsAt(5500)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, asksFirst),
+               simDmr_Radio(SIM_DMR_DIRECT, called, asksFirst),
+               simDmr_Radio(SIM_DMR_DIRECT, other, asksFirst),
+               simDmr_Radio(SIM_DMR_DIRECT, partner, asksFirst)});
 }
 
 TEST(DmrCalls, AChosenUnitIsGivenUpThoughOthersHaveTalkedMeanwhile) {

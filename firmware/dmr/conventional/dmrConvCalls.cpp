@@ -101,8 +101,9 @@ void setAudible(bool audible) {
 // While PTT is refused because others talk, he can't get to it. It waits for the end of their data.
 bool isChoiceBarred() {
     const bool othersTalk = dmrConv_VoiceActivity() && !dmrConv_IsFreeForUs();
+    const bool asksFirst = dmrConv_GetConfig().callSetupEnabled && !dmrConv_HasCall();
     return dmrConv_IsRunning() && isUnitChosen() && !talkKeyAnswers() && othersTalk &&
-           ctxParam_ChannelValue() != CHANNEL_BUSY_LOCKOUT_NEVER;
+           (asksFirst || ctxParam_ChannelValue() != CHANNEL_BUSY_LOCKOUT_NEVER);
 }
 
 void setState(State state, uint32_t talker = 0) {

@@ -150,6 +150,9 @@ void dmrConv_StartVoice() {
 void dmrConv_OnCallSetupDone(DmrOutcome outcome) {
     if (!isStillWanted()) return;
     if (outcome == DMR_ANSWERED) return dmrConv_StartVoice();
+    // Others have begun before that unit could answer. His next PTT still calls it.
+    const bool isBusy = outcome == DMR_NOT_ANSWERED && !dmrConv_IsFreeForUs();
+    if (isBusy) return dmrConv_EndVoice(TX_REFUSED_BUSY);
     dmrConv_EndVoice(outcome == DMR_NO_REPEATER ? TX_FAILED_NO_REPEATER : TX_FAILED_NO_ANSWER,
                      true);
 }
