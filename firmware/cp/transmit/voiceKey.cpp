@@ -129,13 +129,6 @@ void setSensitivity(uint16_t sensitivity) {
     osMsg_Send(TASK_ID_CP, VoiceDetectorLevel{.level = range.level});
 }
 
-void enable() {
-    if (!self.pers.knowsRange) tellCp(CP_MSG_VOICE_DETECTOR_REPORT);
-    self.pers.isSuspended = false;
-    self.pers.isEnabled = true;
-    tellCp(CP_MSG_VOICE_DETECTOR_START);
-}
-
 void disable() {
     if (self.pers.isEnabled && self.pers.isSuspended)
         tellSwitched(false);  // the CP task has nothing to tell
@@ -183,7 +176,15 @@ void dspDet_RestoreAtStart() {
         store(PERS_ITEM_VOICE_DETECTOR_ON, choice);
     }
     const bool isSetOn = choice == NONE_YET && paramDb_ReadField(voiceKeying_atStart);
-    if (isSetOn || choice == CHOSEN_ON) enable();
+    if (isSetOn || choice == CHOSEN_ON) dspDet_Enable(false);
+}
+
+void dspDet_Enable(bool isKept) {
+    if (!self.pers.knowsRange) tellCp(CP_MSG_VOICE_DETECTOR_REPORT);
+    self.pers.isSuspended = false;
+    self.pers.isEnabled = true;
+    tellCp(CP_MSG_VOICE_DETECTOR_START);
+    if (isKept) store(PERS_ITEM_VOICE_DETECTOR_ON, CHOSEN_ON);
 }
 
 void dspDet_Disable() {
@@ -192,12 +193,9 @@ void dspDet_Disable() {
 }
 
 void dspDet_Choose(bool on) {
-    if (on) {
-        enable();
-    } else {
-        disable();
-    }
-    store(PERS_ITEM_VOICE_DETECTOR_ON, on ? CHOSEN_ON : CHOSEN_OFF);
+    if (on) return dspDet_Enable(true);
+    disable();
+    store(PERS_ITEM_VOICE_DETECTOR_ON, CHOSEN_OFF);
 }
 
 bool dspDet_IsEnabled() { return self.pers.isEnabled; }

@@ -15,8 +15,9 @@ void dspDet_OnDetectEnd();
 // In PERS.
 void dspDet_ResetFlags();
 void dspDet_RestoreAtStart();
-void dspDet_Disable();        // until the next start, where the setting counts
-void dspDet_Choose(bool on);  // as its user wants it, until he switches the radio off
+void dspDet_Enable(bool isKept);  // until its user switches the radio off
+void dspDet_Disable();            // until the next start, where the setting counts
+void dspDet_Choose(bool on);      // as its user wants it, also behind an engine start
 bool dspDet_IsEnabled();
 void dspDet_Suspend();  // somebody talks with a key
 void dspDet_Resume();
