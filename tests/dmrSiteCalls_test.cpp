@@ -831,35 +831,31 @@ TEST(DmrSiteCalls, AListenerInterruptsTheTalker) {
         simDmr_Printed(site, {"2002 to 101, status 125", "cease", "2002 to 101, status 125"}));
 }
 
-TEST(DmrSiteCalls, WhoeverInterruptsATalkerWhoHasJustEndedTalksOn) {
-    SimSite site("dmr");
+// The first one lets go of his key at the third second.
+static void speakRightBehindATalker(const SimSite& site, double fromSecond,
+                                    const PagesChange& change) {
     const auto talker = [](TrunkedRadio& radio) {
         radio.dial("*1*101");
         simDmr_Speak(1, 3);
         hangUp(radio, 8);
     };
-    const auto listener = [](TrunkedRadio&) {
-        simDmr_Speak(3.3, 7);
+    const auto listener = [fromSecond](TrunkedRadio&) {
+        simDmr_Speak(fromSecond, 7);
         EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
         simDmr_At(9);
     };
-    simDmr_Calls(site, {talker, listener}, mayInterrupt);
+    simDmr_Calls(site, {talker, listener}, change);
+}
+
+TEST(DmrSiteCalls, WhoeverInterruptsATalkerWhoHasJustEndedTalksOn) {
+    const SimSite site("dmr");
+    speakRightBehindATalker(site, 3.3, mayInterrupt);
     EXPECT_TRUE(site.hasPrinted("cease"));
 }
 
 TEST(DmrSiteCalls, WhoeverHasNoTimeToInterruptATalkerSpeaksBehindHim) {
     const SimSite site("dmr");
-    const auto talker = [](TrunkedRadio& radio) {
-        radio.dial("*1*101");
-        simDmr_Speak(1, 3);
-        hangUp(radio, 8);
-    };
-    const auto listener = [](TrunkedRadio&) {
-        simDmr_Speak(3.2, 7);
-        EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call, talks");
-        simDmr_At(9);
-    };
-    simDmr_Calls(site, {talker, listener}, [](Personality& pages) {
+    speakRightBehindATalker(site, 3.2, [](Personality& pages) {
         mayInterrupt(pages);
         pages.set(dmrCalls_interruptSeconds, SIM_DMR, 0, 0);
     });
