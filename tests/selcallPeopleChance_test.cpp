@@ -1,0 +1,330 @@
+// Three or four people on a channel of selective calls. They talk, call each other and all by
+// tones, answer, hang up, send statuses, scan, listen in and change between two channels, often at
+// the same moment; some start their engine or call for help. Whoever talks alone is heard, but
+// where one has to be called first: there nobody hears what is for others. Whoever calls somebody
+// alone reaches him, and afterwards each answers the one before him, and both hear each other.
+#include <algorithm>
+#include <random>
+
+#include "pers/interface/scanMessages.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
+#include "settings/powerUp.h"
+#include "settings/profiles.h"
+#include "settings/signalling.h"
+#include "sim/air/audioPage.h"
+#include "sim/board/panel.h"
+#include "sim/board/rfBlock.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
+#include "sim/testing/twoRadios.h"
+#include "sim/testing/wholeRadio.h"
+
+namespace {
+
+constexpr unsigned FEWEST = 3, MOST = 4;
+constexpr uint16_t CALLS_PROFILE = 2;
+constexpr uint32_t SELECTIVE_HZ = 441'500'000;
+constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 100'000, TURN_MS = 16'000;
+constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
+constexpr uint32_t STEP_MS = 40, SETTLED_MS = 3000, SILENT_MS = 2000, NOTICED_MS = 1500;
+constexpr uint32_t CALL_MS = 2500, LONGEST_PAUSE_MS = 65'000;
+
+struct Told {     // to the others by each radio
+    uint32_t hz;  // that he hears
+    uint32_t cameMs;
+    bool scans, isInNeed;
+    uint32_t mayHearUntilMs;  // where he must be called first
+    unsigned starts;
+    uint32_t isOnAirMs, talksSinceMs;  // with a microphone; 0: no
+    uint32_t heardOfMs[MOST];          // that these call him
+};
+
+struct Person {
+    Told (&table)[MOST];
+    unsigned self, people;
+    bool mustBeCalled;
+    std::mt19937 chance;
+    SimController port{};
+    bool talks = false;
+    uint32_t heardAllMs = 0, overheardNobodyMs = 0, refusedMs = 0;
+
+    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
+    static std::string numberOf(unsigned who) { return std::to_string(12345 + who); }
+    std::string another() { return numberOf((self + 1 + any(people - 1)) % people); }
+    void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
+    void send(const std::string& command) {
+        note("> " + command);
+        port.send(command);
+    }
+    void panel(const char* command) {
+        note(std::string("> ") + command);
+        panel_Do(command);
+    }
+    void press(const char* key) {
+        note(std::string("> presses ") + key + " at " + simPanel_Text());
+        simPanel_Press(key);
+    }
+
+    void call(const std::string& number, const char* status = "") {
+        mayHear();
+        send("d0" + number + "-" + numberOf(self) + status);
+    }
+    // He hears of it, unless others were on the air, too.
+    void callUnit() {
+        const uint32_t calledMs = fleetUser_NowMs(), lastOnAirMs = table[self].isOnAirMs;
+        const Told& called = table[(self + 1 + any(people - 1)) % people];
+        call(numberOf(static_cast<unsigned>(&called - table)));
+        wait(CALL_MS);
+        const auto disturbs = [&](const Told& told) {
+            return &told != &table[self] && told.isOnAirMs + SILENT_MS > calledMs;
+        };
+        const bool mayMiss = std::ranges::any_of(std::span(table, people), disturbs) ||
+                             table[self].scans || table[self].isOnAirMs < calledMs ||
+                             refusedMs >= calledMs || lastOnAirMs + SILENT_MS > calledMs ||
+                             called.scans || called.isInNeed || called.hz != table[self].hz ||
+                             called.cameMs + SETTLED_MS > calledMs;
+        EXPECT_TRUE(mayMiss || called.heardOfMs[self] > calledMs)
+            << calledMs << ": " << self + 1 << " calls in vain";
+    }
+    void goTo(SceneChannel wanted) {
+        table[self].cameMs = fleetUser_NowMs();
+        send("g01000" + std::to_string(wanted));
+    }
+    void startEngine() {
+        table[self].hz = 0;
+        eachStart_GoOff("ignition off 800");
+    }
+    void watch(bool on) {
+        note(on ? "> scans" : "> scans no longer");
+        pers_PostFor(REQUESTER_UI,
+                     ScanRequest{.list = LIST_WATCH,
+                                 .operation = on ? SCAN_REQUEST_START : SCAN_REQUEST_END});
+        table[self].scans = on;
+        table[self].cameMs = fleetUser_NowMs();
+    }
+
+    // Somebody who talks alone there, and goes on.
+    const Told* talker() const {
+        const uint32_t ms = fleetUser_NowMs();
+        const Told* found = nullptr;
+        for (const Told& told : std::span(table, people)) {
+            if (told.hz != table[self].hz || ms > told.isOnAirMs + SILENT_MS) continue;
+            if (found || &told == &table[self]) return nullptr;
+            found = &told;
+        }
+        return found && found->talksSinceMs != 0 &&
+                       ms > std::max(found->cameMs, table[self].cameMs) + SETTLED_MS
+                   ? found
+                   : nullptr;
+    }
+    bool hears() const {
+        const std::string audio = audioPage_Text();
+        return audio.find(" open") != std::string::npos || audio.find("alert") != std::string::npos;
+    }
+    void mayHear() { table[self].mayHearUntilMs = fleetUser_NowMs() + LONGEST_PAUSE_MS; }
+    void listenToPort() {
+        const std::string told = port.heard();
+        if (!told.empty()) note("  " + told + simPanel_Text());
+        if (told.find("e005") != std::string::npos) refusedMs = fleetUser_NowMs();
+        // A call to him, to all or for help, or one of his own.
+        for (const char* call : {"r00000FF", "r00010FF", "r02", "p00", "p04", "p16"}) {
+            if (told.find(call) != std::string::npos) mayHear();
+        }
+        if (told.find("p03") != std::string::npos) table[self].isInNeed = true;
+        if (told.find("p04") != std::string::npos) table[self].isInNeed = false;
+        for (unsigned who = 0; who < people; who++) {
+            if (told.find("r00000FF" + numberOf(who)) != std::string::npos)
+                table[self].heardOfMs[who] = fleetUser_NowMs();
+        }
+    }
+    void tellOthers() {
+        const uint32_t ms = fleetUser_NowMs();
+        Told& own = table[self];
+        const RfOnAir air = rfBlock_OnAir();
+        const uint32_t hz = air.keyed ? air.transmitHz : air.receiveHz;
+        if (own.hz != hz) own.cameMs = ms;
+        own.hz = hz;
+        if (air.keyed) own.isOnAirMs = ms;
+        if (!air.keyed || !talks) own.talksSinceMs = 0;
+        if (air.keyed && talks && own.talksSinceMs == 0) own.talksSinceMs = ms;
+    }
+    bool isQuiet() const { return mustBeCalled && table[self].hz == SELECTIVE_HZ; }
+    void checkOverhearing() {
+        const uint32_t ms = fleetUser_NowMs();
+        const Told& own = table[self];
+        const bool isOpen = audioPage_Text().find(" open") != std::string::npos;
+        if (!isOpen || !isQuiet() || own.isInNeed || ms < own.mayHearUntilMs)
+            overheardNobodyMs = ms;
+        if (ms <= overheardNobodyMs + NOTICED_MS) return;
+        ADD_FAILURE() << ms << ": " << self + 1 << " hears what is for others";
+        overheardNobodyMs = UINT32_MAX - NOTICED_MS;
+    }
+    void checkHearing() {
+        const uint32_t ms = fleetUser_NowMs();
+        const Told* told = table[self].scans || isQuiet() ? nullptr : talker();
+        if (!told || hears()) heardAllMs = ms;
+        if (ms <= std::max(heardAllMs, told ? told->talksSinceMs : 0) + NOTICED_MS) return;
+        ADD_FAILURE() << ms << ": " << self + 1 << " doesn't hear " << told - table + 1 << ": "
+                      << audioPage_Text() << simPanel_Text();
+        heardAllMs = UINT32_MAX - NOTICED_MS;
+    }
+    void waitUntil(uint32_t ms) {
+        while (fleetUser_NowMs() < ms) {
+            sim_RunFor(STEP_MS - 10);
+            listenToPort();
+            tellOthers();
+            checkOverhearing();
+            checkHearing();
+        }
+    }
+    void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
+    void waitForMoment() {
+        uint32_t ms = fleetUser_NowMs() + any(6000);
+        if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(300);
+        waitUntil(ms);
+    }
+    void talk(uint32_t ms) {
+        panel("key talk down");
+        talks = true;
+        wait(ms);
+        panel("key talk up");
+        talks = false;
+    }
+
+    void play(uint32_t seed);
+    void examine();
+};
+
+struct Deed {
+    unsigned weight;
+    void (*perform)(Person& he);
+};
+constexpr Deed deeds[] = {
+    {8, [](Person& he) { he.talk(he.any(3) ? he.any(5000) : he.any(300)); }},
+    {8, [](Person& he) { he.callUnit(); }},
+    {2, [](Person& he) { he.call("1234A"); }},
+    {3, [](Person& he) { he.call(he.another(), "1"); }},
+    {4, [](Person& he) { he.press(he.any(3) ? "left" : "right"); }},
+    {3, [](Person& he) { he.send("c"); }},
+    {2,
+     [](Person& he) {
+         he.mayHear();
+         he.send(he.any(2) ? "f81" : "f80");
+     }},
+    {2, [](Person& he) { he.goTo(he.any(3) ? SELECTIVE : WITH_CTCSS); }},
+    {2, [](Person& he) { he.watch(!he.table[he.self].scans); }},
+    {1, [](Person& he) { he.send("d1123"); }},
+    {2, [](Person& he) { he.startEngine(); }},
+    {1, [](Person& he) { he.send(he.any(2) ? "f20" : "f22"); }},
+};
+
+// Of all radios of a fleet.
+constexpr struct {
+    ParamField field;
+    uint16_t record;
+    uint32_t values[4];
+} tastes[] = {
+    {profile_quietUntilCalled, CALLS_PROFILE, {0, 0, 1, 1}},
+    {profile_waitForAnswer, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_retries, CALLS_PROFILE, {0, 0, 1, 2}},
+    {profile_repliesOn, CALLS_PROFILE, {0, 0, 1, 1}},
+    {profile_repliesToIndividual, CALLS_PROFILE, {0, 1, 0, 1}},
+    {profile_waitsForFreeChannel, CALLS_PROFILE, {0, 0, 1, 1}},
+    {profile_opensAtOnce, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_mutesSignalling, CALLS_PROFILE, {0, 1, 0, 1}},
+    {profile_monitorSeconds, CALLS_PROFILE, {30, 30, 10, 60}},
+    {profile_monitorTimerRestarts, CALLS_PROFILE, {1, 1, 1, 0}},
+    {selectiveCall_opensCall, 1, {0, 1, 0, 1}},
+    {callSettings_answer, 0, {0, 0, 1, 2}},
+    {channel_busyLockout, SELECTIVE, {0, 0, 1, 3}},
+};
+void choose(Personality& pages, std::mt19937 chance) {
+    for (const auto& taste : tastes)
+        pages.set(taste.field, taste.record, 0, taste.values[chance() % std::size(taste.values)]);
+}
+
+void Person::play(uint32_t seed) {
+    std::mt19937 fashion(seed);  // no day has everything
+    std::vector<unsigned> weights;
+    for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
+    weights[0] = 8;
+    std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
+    for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
+        deeds[deed(chance)].perform(*this);
+}
+
+void Person::examine() {
+    send("f80");
+    send("f22");
+    wait(3000);  // he takes nothing back amid a call for help
+    if (table[self].scans) watch(false);
+    goTo(SELECTIVE);
+    wait(2000);
+    press("left");
+    send("c");
+    waitUntil(ARE_FREE_MS);
+    for (unsigned turn = 0; turn < people; turn++) {
+        const uint32_t ms = ARE_FREE_MS + turn * TURN_MS;
+        const unsigned called = (turn + 1) % people;
+        const auto expect = [&](const char* what) {
+            EXPECT_TRUE(hears()) << what << ": " << audioPage_Text() << simPanel_Text();
+        };
+        waitUntil(ms);
+        if (turn == self) call(numberOf(called));
+        waitUntil(ms + 3000);
+        if (called == self) {
+            EXPECT_GT(table[self].heardOfMs[turn], ms);
+            talk(2000);
+        }
+        waitUntil(ms + 4500);
+        if (turn == self) expect("he doesn't hear the answer");
+        waitUntil(ms + 6000);
+        if (turn == self) talk(2000);
+        waitUntil(ms + 7500);
+        if (called == self) expect("he doesn't hear his caller");
+        waitUntil(ms + 9000);
+        if (turn == self || called == self) send("c");
+    }
+    waitUntil(ARE_FREE_MS + people * TURN_MS);
+}
+
+}  // namespace
+
+TEST(SelcallPeopleChance, WhoeverTalksAloneIsHeardAndWhoeverIsCalledAnswers) {
+    sim_PlaySeeds(2, [](uint32_t seed) {
+        const FleetMemory<Told[MOST]> memory;
+        Told(&table)[MOST] = *memory.records;
+        const unsigned people = FEWEST + seed / 2 % (MOST - FEWEST + 1);
+        const bool haveTastes = seed % 2 != 0;
+        std::vector<FleetRadio> radios;
+        for (unsigned self = 0; self < people; self++) {
+            const auto work = [&, self] {
+                sim_RunFor(1000);
+                sim_NewErrors();
+                std::seed_seq seeds{seed, self, table[self].starts++};
+                Person he{table, self, people,
+                          paramDb_ReadField(profile_quietUntilCalled, CALLS_PROFILE) != 0,
+                          std::mt19937(seeds)};
+                he.waitUntil(BEGINS_MS);
+                he.play(seed);
+                he.examine();
+                for (const SimError& error : sim_ReadNewErrors()) {
+                    constexpr char NO_ROOM_FOR_REPLY[] = "1028";  // others talked
+                    EXPECT_EQ(error.code, NO_ROOM_FOR_REPLY);
+                }
+            };
+            radios.push_back({[work] { eachStart_Run(work); },
+                              [&](Personality& pages) {
+                                  pages.set(powerUp_channel, 0, 0, SELECTIVE);
+                                  if (haveTastes) choose(pages, std::mt19937(seed));
+                              }});
+        }
+        sim_Fleet(radios, seed);
+    });
+}
