@@ -138,8 +138,12 @@ void callNext(FleetUser& user, uint32_t turnMs) {
     user.waitUntil(turnMs + 12'000);
     app.hangUp();
     user.waitUntil(turnMs + 14'500);
-    expect("the answer to its text", app.sendText(next.c_str(), textOf(self.unit, turnMs)), "2.01");
+    const std::string text = app.sendText(next.c_str(), textOf(self.unit, turnMs));
+    expect("the answer to its text", text, "2.01");
     user.waitUntil(turnMs + 17'500);
+    // Behind others' positions it may still be under way, and a status beside it fails.
+    while (fleetUser_NowMs() < turnMs + 19'500 && !app.text(text).starts_with("delivered"))
+        user.waitUntil(fleetUser_NowMs() + 200);
     expect("the answer to its status", app.sendStatus(next.c_str(), self.unit), "2.01");
     self.record->calls++;
 }

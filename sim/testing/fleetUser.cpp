@@ -11,6 +11,7 @@
 #include "pers/interface/functionMessages.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
+#include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/ports.h"
 #include "settings/position.h"
@@ -48,6 +49,8 @@ constexpr struct {
     {ZONE_ACTION_KIND_CALL, 1},
     {ZONE_ACTION_KIND_OUTPUT_ON, 25},
     {ZONE_ACTION_KIND_TRUNKED, SIM_MPT},
+    {ZONE_ACTION_KIND_BEARER, 3},
+    {ZONE_ACTION_KIND_ALARM_ON, 0},
 };
 constexpr RadioFunction switchable[] = {
     FUNCTION_OUTSIDE_ALERT, FUNCTION_PUBLIC_ADDRESS, FUNCTION_TALK_AROUND, FUNCTION_DO_NOT_DISTURB,
@@ -791,6 +794,11 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
         pages.set(manDown_inactiveSeconds, record, 0, 30);
     }
     if (unit == 2 || unit == 3) reportPlaces(pages);
+    if (unit == 4) {  // he is polite
+        pages.set(profile_callSetup, SIM_DMR_PROFILE, 0, 1);
+        for (const uint16_t channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER})
+            pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_DIGITAL);
+    }
     simDmr_WantsAnswers(pages);  // who tells his place just then misses one
     constexpr uint32_t DEGREE = 600'000;
     for (uint32_t zone = 0; zone < std::size(zones); zone++) {
