@@ -15,6 +15,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/dsp/earAndMouth.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/fleetUser.h"
@@ -123,9 +124,9 @@ struct Person {
                    ? found
                    : nullptr;
     }
-    bool hears() const {
-        const std::string audio = audioPage_Text();
-        return audio.find(" open") != std::string::npos || audio.find("alert") != std::string::npos;
+    static bool hearsSpeech() {
+        const bool isOpen = audioPage_Text().find(" open") != std::string::npos;
+        return isOpen && ear_Connected().listen().speech;
     }
     void mayHear() { table[self].mayHearUntilMs = fleetUser_NowMs() + LONGEST_PAUSE_MS; }
     void listenToPort() {
@@ -158,8 +159,7 @@ struct Person {
     void checkOverhearing() {
         const uint32_t ms = fleetUser_NowMs();
         const Told& own = table[self];
-        const bool isOpen = audioPage_Text().find(" open") != std::string::npos;
-        if (!isOpen || !isQuiet() || own.isInNeed || ms < own.mayHearUntilMs)
+        if (!hearsSpeech() || !isQuiet() || own.isInNeed || ms < own.mayHearUntilMs)
             overheardNobodyMs = ms;
         if (ms <= overheardNobodyMs + NOTICED_MS) return;
         ADD_FAILURE() << ms << ": " << self + 1 << " hears what is for others";
@@ -168,7 +168,8 @@ struct Person {
     void checkHearing() {
         const uint32_t ms = fleetUser_NowMs();
         const Told* told = table[self].scans || isQuiet() ? nullptr : talker();
-        if (!told || hears()) heardAllMs = ms;
+        const bool rings = audioPage_Text().find("alert") != std::string::npos;
+        if (!told || rings || hearsSpeech()) heardAllMs = ms;
         if (ms <= std::max(heardAllMs, told ? told->talksSinceMs : 0) + NOTICED_MS) return;
         ADD_FAILURE() << ms << ": " << self + 1 << " doesn't hear " << told - table + 1 << ": "
                       << audioPage_Text() << simPanel_Text();
@@ -273,7 +274,7 @@ void Person::examine() {
         const uint32_t ms = ARE_FREE_MS + turn * TURN_MS;
         const unsigned called = (turn + 1) % people;
         const auto expect = [&](const char* what) {
-            EXPECT_TRUE(hears()) << what << ": " << audioPage_Text() << simPanel_Text();
+            EXPECT_TRUE(hearsSpeech()) << what << ": " << audioPage_Text() << simPanel_Text();
         };
         waitUntil(ms);
         if (turn == self) call(numberOf(called));
