@@ -218,9 +218,18 @@ TEST(DmrCalls, PttCallsTheEntryAloneThatItsChannelNames) {
     };
     const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(5000)); };
     const auto doesNot = [] { EXPECT_FALSE(simDmr_HearsAt(5000)); };
-    sim_Fleet({simDmr_Radio(
-                   SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 5500); }, callsBase),
-               simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, doesNot)});
+    const auto talks = [] { simDmr_Talk(4000, 5500); };
+    const auto talksToGroup = [=] {
+        SimController().ask("d8102");
+        talks();
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks, callsBase), simDmr_Radio(SIM_DMR_DIRECT, hears),
+               simDmr_Radio(SIM_DMR_DIRECT, doesNot)});
+    // All hear the party itself, and whoever has chosen a group.
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, talks, callsBase),
+               simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talksToGroup, callsBase),
+               simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, hears)});
 }
 
 TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {

@@ -173,8 +173,9 @@ void profSet_ClearChannel() { self.channel = PARAM_NO_RECORD; }
 uint16_t profSet_ChosenGroup(ChannelEntry channel) {
     ChannelEntry valid;
     if (!dbGet_IsChannel(channel, &valid)) return 0;
-    return channel == self.groupChannel ? self.group : profSet_DefaultGroup(channel);
+    return profSet_HasChosenGroup(channel) ? self.group : profSet_DefaultGroup(channel);
 }
+bool profSet_HasChosenGroup(ChannelEntry channel) { return channel == self.groupChannel; }
 
 bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name) {
     const uint16_t group = profSet_ChosenGroup(channel);

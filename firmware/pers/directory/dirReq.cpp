@@ -410,6 +410,8 @@ bool dirReq_CallAddress(ChannelEntry channel, DirEntry entry, DirectoryCallType 
         case ENTRY_ADDRESS_KIND_UNIT: {
             const uint32_t start = startOf(type);
             if (start == STARTS_NOTHING) return false;
+            // PTT of the party itself talks to its group.
+            if (type == DIR_CALL_BY_KEY && resolved.number == dbGet_OwnNumber(channel)) break;
             listProv_SendKeyedSelect(start, resolved.number, channel, requester, done);
             return true;
         }

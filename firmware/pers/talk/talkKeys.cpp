@@ -17,6 +17,7 @@
 #include "pers/channel/activityList.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/channelSettings.h"
 #include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
@@ -340,7 +341,8 @@ void startCall(Key& key) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
         case CHANNEL_CALLS_TARGET:
-            return callEntry(key);
+            if (!profSet_HasChosenGroup(key.channel)) return callEntry(key);
+            break;
         case CHANNEL_CALLS_AS_KEY_SAYS:
         case CHANNEL_CALLS_AS_USUAL:
             break;
