@@ -10,6 +10,7 @@
 #include "dmr/mac/dmrMacDsp.h"
 #include "dmr/mac/dmrMacRx.h"
 #include "pers/core/persEvents.h"
+#include "pers/directory/dirRec.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
@@ -18,6 +19,7 @@
 #include "rf/transmitter/txKeying.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/directory.h"
 #include "settings/dmrChannels.h"
 #include "settings/links.h"
 #include "settings/profiles.h"
@@ -1904,6 +1906,31 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes), simDmr_Radio(SIM_DMR_DIRECT, calls),
                simDmr_Radio(SIM_DMR_DIRECT, reads)});
+}
+
+TEST(DmrCalls, WhoeverSendsAContactsOwnTextLearnsWhetherItHasArrived) {
+    constexpr uint16_t BASE = 2;  // its address
+    const auto opensGate = [](Personality& pages) {
+        pages.set(entryAddress_kind, BASE, 0, ENTRY_ADDRESS_KIND_FUNCTION);
+        pages.set(entryAddress_functionTo, BASE, 0, DIR_PARTY_UNIT);
+        pages.set(remoteFunction_key, 0, 0, 1);
+        pages.set(remoteFunction_text, 0, "Open the gate");
+        pages.set(profile_remoteList, SIM_DMR_PROFILE, 0, 1);
+    };
+    const auto sends = [](const char* shown) {
+        return [=] {
+            sim_RunUntil(3000);
+            user_Chooses("Contacts/Base/Call");
+            EXPECT_TRUE(simPanel_WaitFor(shown, 10'000)) << simPanel_Text();
+        };
+    };
+    const auto gate = [] {
+        sim_RunUntil(10'000);
+        EXPECT_NE(simPanel_Text().find("Open the gate"), std::string::npos);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends("Delivered"), opensGate),
+               simDmr_Radio(SIM_DMR_DIRECT, gate)});
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sends("Could not send"), opensGate)});
 }
 
 // They are no more than a carrier. One that stays holds up the first message alone, also where

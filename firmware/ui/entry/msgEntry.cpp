@@ -172,6 +172,7 @@ void showProgress(PwWindow* popup) {
 void forgetSent(bool isLate) {
     const char* sent =
         self.job.kind == JOB_TEXT ? self.job.text.text : self.job.toContact.text.text;
+    if (*sent == 0) return;  // the settings hold it
     char stored[TEXT_ENTRY_BYTES + 1] = "";
     uiMsg_ReadStored(stored, sizeof stored);
     const bool isStored = strncmp(stored, sent, TEXT_ENTRY_BYTES) == 0;
@@ -622,5 +623,11 @@ void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry, ListType list) {
         self.job.toContact = {.entry = entry, .list = list, .channel = channel};
     request.text.length = static_cast<uint16_t>(baseLib_CopyPadUtf8(
         request.text.text, self.saved, strlen(self.saved), sizeof request.text.text));
+    msgEntry_Send(JOB_TO_CONTACT, "");
+}
+
+void msgEntry_SendFunction(ChannelEntry channel, uint16_t entry, ListType list) {
+    if (refusesAnother()) return;
+    self.job.toContact = {.entry = entry, .list = list, .channel = channel};
     msgEntry_Send(JOB_TO_CONTACT, "");
 }

@@ -41,3 +41,5 @@ void msgEntry_SendCurrent(ChannelEntry channel, TextTarget target, uint32_t numb
 void msgEntry_SendToNumber(ChannelEntry channel, const char* address);
 void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry,
                          ListType list);  // the text, to a contact
+// The text of the settings that this contact stands for.
+void msgEntry_SendFunction(ChannelEntry channel, uint16_t entry, ListType list);
