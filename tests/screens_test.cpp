@@ -391,6 +391,22 @@ TEST(Screens, AStatusThatFailedLeavesTheDisplayWhateverHidItsEnd) {
         pages);
 }
 
+TEST(Screens, WhoeverHasChosenWhomHisStatusGoesToIsBackAtTheHomeScreen) {
+    constexpr uint8_t TO_CHOSEN_OR_ALL = 4;
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    pages.set(profile_statusMode, SIM_DMR_PROFILE, 0, TO_CHOSEN_OR_ALL);
+    user_WithRadio(
+        [] {
+            for (const char* rows : {"Statuses/Busy/Unit 2002", "Statuses/Busy/Everybody"}) {
+                user_Chooses(rows);
+                EXPECT_TRUE(simPanel_WaitFor("Status sent")) << simPanel_Text();
+                EXPECT_EQ(user_Waits(5000), "DMR direct / Digital / Zones  Menu") << rows;
+            }
+        },
+        pages);
+}
+
 TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);

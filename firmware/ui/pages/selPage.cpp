@@ -148,13 +148,17 @@ void chooseUnit(PwWindow* window, bool byTalkKey) {
         if (type == ROW_EVERYBODY) return msgEntry_SendCurrent(channel, TEXT_TARGET_ALL, 0);
         page_SendCommand(window, 0);
     } else if (page.screenId == SCREEN_STATUS_TO) {
-        if (type == ROW_EVERYBODY) return uiReq_FirstEntry(0, 1, channel);
-        select(window);
+        if (type == ROW_EVERYBODY) {
+            uiReq_FirstEntry(0, 1, channel);
+        } else {
+            select(window);
+        }
+        screen_ScheduleRefresh();  // the home screen tells how it goes
     } else {
         screen_SendIdentityFull(page.callTarget, 0, units.callType, CALL_REQUEST_PREPARES, 0,
                                 byTalkKey);
         select(window);
-        screen_ScheduleRefresh();  // the home screen tells how it goes
+        screen_ScheduleRefresh();
     }
 }
 
