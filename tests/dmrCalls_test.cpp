@@ -230,8 +230,13 @@ TEST(DmrCalls, PttCallsTheEntryAloneThatItsChannelNames) {
     // All hear the party itself, and whoever has chosen a group.
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, talks, callsBase),
                simDmr_Radio(SIM_DMR_DIRECT, hears)});
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talksToGroup, callsBase),
-               simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    const auto callsNobody = [](Personality& pages) {
+        pages.set(channel_talkKeyCalls, SIM_DMR_DIRECT, 0, CHANNEL_TALK_KEY_CALLS_NOBODY);
+    };
+    for (const auto& calls : {+callsBase, +callsNobody}) {
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talksToGroup, calls),
+                   simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    }
 }
 
 TEST(DmrCalls, ARequestInTheTalkersOwnHangTimeGoesOut) {

@@ -337,12 +337,12 @@ bool callsFirst(const Key& key) {
 
 void startCall(Key& key) {
     key.state = KEY_CALLS;
-    switch (pers_TalkKeyCallsChecked(key.channel)) {
+    const bool isChosen = profSet_HasChosenGroup(key.channel);
+    switch (isChosen ? CHANNEL_CALLS_AS_USUAL : pers_TalkKeyCallsChecked(key.channel)) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
         case CHANNEL_CALLS_TARGET:
-            if (!profSet_HasChosenGroup(key.channel)) return callEntry(key);
-            break;
+            return callEntry(key);
         case CHANNEL_CALLS_AS_KEY_SAYS:
         case CHANNEL_CALLS_AS_USUAL:
             break;
