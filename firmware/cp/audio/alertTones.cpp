@@ -226,7 +226,8 @@ void alertQ_Enqueue(Alert alert) {
     }
     alert.priority = record.priority;
     alert.alertClass = record.alertClass;
-    alert.repeats = record.repeats;
+    // Nobody would end any other tone, and speech isn't heard while one sounds.
+    alert.repeats = record.repeats && (!isTone || isOneOf(stoppable, alert.tone));
     add(alert);
 }
 

@@ -3,6 +3,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
 #include <utility>
 
 #include "personality/pages.h"
@@ -137,6 +138,23 @@ TEST(AlertTones, AreNotPlayedIfTheyTakeNoTime) {
             },
             pages);
     }
+}
+
+// Whoever has set up a tone to repeat that nothing stops would hear nobody any more.
+TEST(AlertTones, OnlyRepeatWhereTheyAreStopped) {
+    Personality pages = pages_Default();
+    for (size_t i = 0; i < pages.of(*pages.schema->find("alertTone")).size(); i++)
+        pages.set(alertTone_repeats, i, 0, 1);
+    play(
+        [] {
+            ask<ALERT_TONE_EMERGENCY>();
+            sim_RunFor(6000);
+            EXPECT_EQ(std::exchange(told, {}), "111 ");
+            ask<ALERT_TONE_EMERGENCY_RING>();
+            sim_RunFor(4000);
+            EXPECT_GT(std::exchange(told, {}).size(), strlen("49 "));
+        },
+        pages);
 }
 
 // A processor that is held up for too long loses what the DSP tells it.
