@@ -1,9 +1,11 @@
 #include "pers/lines/alertOut.h"
 
+#include "pers/records/inbox.h"
 #include "platform/osClock.h"
 #include "settings/radio.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/pins.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/simGroups.h"
 #include "trunking/calls/callIndications.h"
 
@@ -48,6 +50,27 @@ TEST(TrunkedAlert, WaitsSoundsInItsCadenceAndStops) {
         EXPECT_FALSE(alertOut_AnyRunning());
     }));
     EXPECT_TRUE(sim_WithSameRadio([] { EXPECT_TRUE(alertOut_IsEnabled()); }));
+}
+
+void receiveText() {
+    (void)recQueue_Add({.itemKind = CALL_LOG_TEXT,
+                        .stores = true,
+                        .address = {.scheme = TRUNK_SCHEME_LONG, .ident = 2002},
+                        .text = "Hi",
+                        .textLength = 2});
+    alertOut_Trigger(false, 0);
+}
+
+TEST(TrunkedAlert, EndsOnceItsUserHasReadWhatHasCome) {
+    EXPECT_TRUE(sim_WithNewRadio(sim_TrunkedPages(SIM_DMR), [] {
+        osMsg_Call<alertOut_Toggle>(TASK_ID_PERS);
+        sim_RunFor(10'000);  // the display has told of it
+        osMsg_Call<receiveText>(TASK_ID_PERS);
+        sim_RunFor(2000);
+        EXPECT_TRUE(alertOut_AnyRunning());
+        simPanel_Press("left");
+        EXPECT_FALSE(alertOut_AnyRunning());
+    }));
 }
 
 }  // namespace

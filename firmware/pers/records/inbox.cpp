@@ -11,6 +11,7 @@
 #include "pers/calls/callRecords.h"
 #include "pers/core/modes.h"
 #include "pers/core/persEvents.h"
+#include "pers/lines/alertOut.h"
 #include "pers/records/clockRequests.h"
 #include "pers/records/inboxStore.h"
 #include "pers/records/selectionCursor.h"
@@ -414,7 +415,8 @@ void onSeen(uint8_t edition) {
     inboxStore_Save(self.store);
     tellLimits();
     if (wasFull && !isFull()) tellRoom(true);
-    if (self.hasNewEntry) showState();
+    if (self.hasNewEntry) return showState();
+    alertOut_StopAll();  // the horn has called him
 }
 
 }  // namespace
