@@ -7,6 +7,7 @@
 #include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
+#include "settings/directory.h"
 #include "settings/position.h"
 #include "settings/signalling.h"
 #include "sim/board/buttons.h"
@@ -410,6 +411,26 @@ TEST(Preset, ThatCannotReachItsTargetBlocksNoLaterOne) {
         choosePreset(TO_DCS);
         scan(SCAN_REQUEST_END);
         EXPECT_TRUE(choosePreset(TO_CTCSS).starts_with("CTCSS")) << simPanel_Text();
+    }));
+}
+
+TEST(Preset, ThatCallsATelephoneBlocksNoLaterOne) {
+    constexpr uint32_t TELEPHONE = 1;
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    pages.set(dtmfStatus_target, 0, 0, TELEPHONE);
+    pages.set(preset_channel, 0, 0, SIMPLEX);
+    pages.set(preset_sends, 0, 0, PRESET_SENDS_DTMF_STATUS);
+    pages.set(preset_operation, 0, 0, TELEPHONE);
+    pages.set(entry_preset, 0, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        for (const char* answer : {"left", "right", "left"}) {
+            user_Chooses("Contacts/Base/Call");
+            ASSERT_EQ(user_Waits(2000), "Send this call? / Cancel  Send");
+            simPanel_Press(answer);
+            user_Waits(5000);
+            if (*answer == 'r') simPanel_Press("left");
+        }
     }));
 }
 
