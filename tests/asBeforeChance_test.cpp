@@ -1,0 +1,241 @@
+// A user, a controller and an application call, write and ask for what they can, on all kinds of
+// channels. They do so at any moment, break it off, and do other things. A minute later each of
+// these deeds has the same outcome on the air and on the display as in the new radio.
+#include <random>
+
+#include "platform/osClock.h"
+#include "settings/directory.h"
+#include "settings/position.h"
+#include "sim/air/air.h"
+#include "sim/board/panel.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/radioUser.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/soak.h"
+
+namespace {
+
+constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500;
+
+struct User {
+    std::mt19937 chance;
+    SimController port{};
+    SimApplication application{};
+
+    uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
+    void goHome() {
+        for (int i = 0; i < 20 && !simPanel_Text().ends_with("Zones  Menu"); i++)
+            simPanel_Press("left");
+    }
+    // Rows of menus, one in the other; more keys behind them.
+    void choose(std::initializer_list<std::string> rows, const char* keys = "") {
+        goHome();
+        simPanel_Press("right");
+        for (const std::string& row : rows) {
+            for (int i = 0; i < 16 && simPanel_Text().find("[" + row) == std::string::npos; i++)
+                simPanel_Press("down");
+            simPanel_Press("right");
+        }
+        simPanel_Press(keys);
+    }
+    void endAll();
+    void play();
+    std::string outcomes();
+};
+
+constexpr char PLAIN[] = "g010001", TONES[] = "g010005", DMR[] = "g020001";
+constexpr struct Wish {
+    const char *name, *channel;
+    void (*begin)(User& he);
+} wishes[] = {
+    {"contact by tones", TONES,
+     [](User& he) {
+         he.choose({"Contacts", "Base", "Call"});
+     }},
+    {"contact by telephone", PLAIN,
+     [](User& he) {
+         he.choose({"Contacts", "Workshop", "Call"});
+     }},
+    {"contact", DMR,
+     [](User& he) {
+         he.choose({"Contacts", "Base", "Call"});
+     }},
+    {"contact's text", DMR,
+     [](User& he) {
+         he.choose({"Contacts", "Base", "Text"}, "2 right");
+     }},
+    {"group's contact", DMR,
+     [](User& he) {
+         he.choose({"Contacts", "Workshop", "Call"});
+     }},
+    {"channel's contact", TONES,
+     [](User& he) {
+         he.choose({"Contacts", "Home", "Call"});
+     }},
+    {"selective call", TONES,
+     [](User& he) {
+         he.choose({"Calls", "Selective call"}, "1 2 3 4 6 right");
+     }},
+    {"tones", PLAIN,
+     [](User& he) {
+         he.choose({"Calls", "Send tones"}, "1 2 3 right");
+     }},
+    {"unit", DMR,
+     [](User& he) {
+         he.choose({"Calls", "Call a unit", "Unit 2002"});
+     }},
+    {"group", DMR,
+     [](User& he) {
+         he.choose({"Calls", "Call a group", "Group 102"});
+     }},
+    {"alert", DMR,
+     [](User& he) {
+         he.choose({"Calls", "Call alert", "Unit 2002"});
+     }},
+    {"check", DMR,
+     [](User& he) {
+         he.choose({"Calls", "Radio check", "Unit 2002"});
+     }},
+    {"status", DMR,
+     [](User& he) {
+         he.choose({"Statuses", "Busy"});
+     }},
+    {"own status", TONES,
+     [](User& he) {
+         he.choose({"Statuses", "Busy"});
+     }},
+    {"text", DMR,
+     [](User& he) {
+         he.choose({"Texts", "New text"}, "2 right right right");
+     }},
+    {"controller's call", TONES, [](User& he) { he.port.send("d012346-12345"); }},
+    {"controller's digits", PLAIN, [](User& he) { he.port.send("d1123"); }},
+    {"controller's unit", DMR, [](User& he) { he.port.send("d72002"); }},
+    {"controller's alert", DMR, [](User& he) { he.port.send("d912002"); }},
+    {"controller's message", DMR, [](User& he) { he.port.send("s0500002009Hello"); }},
+    {"application's text", DMR, [](User& he) { he.application.sendText("dmr-unit:2002", "Hi"); }},
+    {"application's status", DMR, [](User& he) { he.application.sendStatus("dmr-unit:2002", 1); }},
+    {"application's call", DMR, [](User& he) { he.application.dial("dmr-unit:2002"); }},
+    {"speech", PLAIN, [](User&) {}},
+};
+
+constexpr void (*deeds[])(User& he) = {
+    [](User& he) { he.port.send(wishes[he.upTo(std::size(wishes) - 1)].channel); },
+    [](User& he) { he.port.send("c"); },
+    [](User& he) { he.port.send(he.upTo(1) != 0 ? "f20" : "f22"); },
+    [](User&) { simPanel_Press("left"); },
+    [](User&) { simPanel_Press("left"); },
+    [](User&) { simPanel_Press("right"); },
+    [](User&) { simPanel_Press("right"); },
+    [](User&) { simPanel_Press("f2"); },
+    [](User&) { panel_Do("talk on"); },
+    [](User&) { panel_Do("talk off"); },
+    [](User&) { panel_Do("talk off"); },
+    [](User&) { scene_Carrier(SIMPLEX); },
+    [](User&) { scene_Silence(SIMPLEX); },
+    [](User&) { scene_Carrier(SELECTIVE); },
+    [](User&) { scene_Silence(SELECTIVE); },
+};
+
+// What goes out: the frequencies, the tones, and whom DMR bursts are for.
+std::string sent;
+void add(const std::string& words) {
+    if (sent.find(words) == std::string::npos) sent += words;
+}
+void hear(const AirMessage& message) {
+    add(" " + std::to_string(message.hz / 1000));
+    if (message.type == AIR_TONE && message.tone.code != TONE_SILENCE)
+        sent += "." + std::to_string(message.tone.code);
+    const uint8_t* content = message.burst.content;
+    if (message.type != AIR_BURST) return;
+    if (message.burst.type == BURST_VOICE_HEADER) {
+        add((content[0] == 0 ? " group " : " unit ") +
+            std::to_string(content[3] << 16 | content[4] << 8 | content[5]));
+    } else if (message.burst.type == BURST_CSBK) {
+        add(" request " + std::to_string(content[0] & 0x3F) + " to " +
+            std::to_string(content[4] << 16 | content[5] << 8 | content[6]));
+    }
+}
+
+void User::endAll() {
+    panel_Do("talk off");
+    port.ask("f22", 3000);
+    for (int i = 0; i < 3; i++) port.ask("c", 300);
+    application.hangUp();
+    goHome();
+    if (simPanel_Text().find("Scan") != std::string::npos) simPanel_Press("f2");
+    sim_RunFor(CALM_MS);
+}
+
+void User::play() {
+    const uint64_t endMs = osClock_Milliseconds() + PLAYS_MS;
+    while (osClock_Milliseconds() < endMs) {
+        if (upTo(1) == 0) {
+            wishes[upTo(std::size(wishes) - 1)].begin(*this);
+        } else {
+            deeds[upTo(std::size(deeds) - 1)](*this);
+        }
+        sim_RunFor(10 * upTo(upTo(2) == 0 ? 500 : 30));
+    }
+    scene_Silence(SIMPLEX);
+    scene_Silence(SELECTIVE);
+}
+
+std::string User::outcomes() {
+    std::string all;
+    for (const Wish& wish : wishes) {
+        endAll();
+        port.ask(wish.channel, 1000);
+        sent.clear();
+        wish.begin(*this);
+        sim_RunFor(OUTCOME_MS);
+        if (simPanel_Text().starts_with("Send this call?")) simPanel_Press("right");
+        panel_Do("talk on");
+        sim_RunFor(TALKS_MS);
+        panel_Do("talk off");
+        sim_RunFor(OUTCOME_MS);
+        all += std::string(wish.name) + ": " + simPanel_Text() + sent + "\n";
+    }
+    endAll();
+    return all;
+}
+
+// On channels without DMR, Base is called by selective tones and Workshop by telephone.
+Personality program() {
+    constexpr uint32_t OF_TONES = 1, OF_TELEPHONE = 3;
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    constexpr struct {
+        uint32_t channel, sends, operation;
+    } presets[] = {{SELECTIVE, PRESET_SENDS_SELECTIVE_CALL, OF_TONES},
+                   {SIMPLEX, PRESET_SENDS_DTMF_STATUS, OF_TELEPHONE}};
+    for (uint16_t record = 0; const auto& preset : presets) {
+        pages.set(preset_kind, record, 0, PRESET_KIND_CHANNEL);
+        pages.set(preset_channel, record, 0, preset.channel);
+        pages.set(preset_sends, record, 0, preset.sends);
+        pages.set(preset_operation, record, 0, preset.operation);
+        pages.set(preset_callLevel, record, 0, 100);
+        pages.set(entry_preset, record, 0, record);
+        record++;
+    }
+    return pages;
+}
+
+}  // namespace
+
+TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
+    sim_PlaySeeds(3, [](uint32_t seed) {
+        user_WithRadio(
+            [seed] {
+                air_Listen(hear);
+                User he{std::mt19937(seed)};
+                const std::string before = he.outcomes();
+                if (sim_Asked("DIARY", 0) != 0) puts(before.c_str());
+                he.play();
+                EXPECT_EQ(he.outcomes(), before);
+            },
+            program());
+    });
+}
