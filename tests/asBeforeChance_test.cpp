@@ -1,6 +1,7 @@
 // A user, a controller and an application call, write and ask for what they can, on all kinds of
 // channels. They do so at any moment, break it off, and do other things. A minute later each of
-// these deeds has the same outcome on the air and on the display as in the new radio.
+// these deeds has the same outcome on the air and on the display as in the new radio, whatever its
+// settings are.
 #include <random>
 
 #include "platform/osClock.h"
@@ -8,6 +9,7 @@
 #include "settings/position.h"
 #include "sim/air/air.h"
 #include "sim/board/panel.h"
+#include "sim/testing/anySettings.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
@@ -17,7 +19,8 @@
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500;
+constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500,
+                   ENDS_MS = 15'000;
 
 struct User {
     std::mt19937 chance;
@@ -64,7 +67,7 @@ constexpr struct Wish {
      }},
     {"contact's text", DMR,
      [](User& he) {
-         he.choose({"Contacts", "Base", "Text"}, "2 right");
+         he.choose({"Contacts", "Base", "Write text"}, "2 right");
      }},
     {"group's contact", DMR,
      [](User& he) {
@@ -194,9 +197,10 @@ std::string User::outcomes() {
         if (simPanel_Text().starts_with("Send this call?")) simPanel_Press("right");
         panel_Do("talk on");
         sim_RunFor(TALKS_MS);
+        all += std::string(wish.name) + ": " + simPanel_Text();
         panel_Do("talk off");
-        sim_RunFor(OUTCOME_MS);
-        all += std::string(wish.name) + ": " + simPanel_Text() + sent + "\n";
+        sim_RunFor(ENDS_MS);
+        all += " > " + simPanel_Text() + sent + "\n";
     }
     endAll();
     return all;
@@ -223,19 +227,35 @@ Personality program() {
     return pages;
 }
 
+constexpr const char* tables[] = {
+    "profile",    "profile",      "profile",        "channel",      "channel",
+    "dmrProfile", "scanList",     "callTiming",     "callSettings", "selectiveCall",
+    "options",    "toneSettings", "mdcProfile",     "transmitKey",  "audioPath",
+    "privacy",    "dtmf",         "dtmfTiming",     "radio",        "emergency",
+    "display",    "listOptions",  "reportTriggers", "gps",          "alertTone"};
+// What must fit other settings, and what would end a radio's work.
+constexpr std::string_view kept =
+    " receiveHz transmitHz bandwidth invertRaster hidden squelchPreset power profile signalling"
+    " kind key number callsFirst listId startsTrunked startsIn fixedSystem idleMinutes accessoryKind "
+    "audioCorrection ";
+
 }  // namespace
 
 TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
     sim_PlaySeeds(3, [](uint32_t seed) {
+        Personality pages = program();
+        std::mt19937 chance(seed);
+        SCOPED_TRACE(seed % 3 == 0 ? "" : sim_ChangeSettings(pages, {tables, kept, 6}, chance));
         user_WithRadio(
             [seed] {
                 air_Listen(hear);
                 User he{std::mt19937(seed)};
+                he.outcomes();  // from now on there is a last text
                 const std::string before = he.outcomes();
                 if (sim_Asked("DIARY", 0) != 0) puts(before.c_str());
                 he.play();
                 EXPECT_EQ(he.outcomes(), before);
             },
-            program());
+            pages);
     });
 }

@@ -6,6 +6,7 @@
 #include "platform/osClock.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
+#include "sim/testing/anySettings.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/soak.h"
@@ -157,16 +158,37 @@ std::string User::outcomes() {
     return std::regex_replace(all, time, "time");
 }
 
+constexpr const char* tables[] = {"numbering",      "dmrAccess",   "dmrData",      "dataOptions",
+                                  "dmrCalls",       "permissions", "trunkedHome",  "ownUnit",
+                                  "callDtmf",       "mptFlags",    "hunting",      "trunkEmergency",
+                                  "huntingOptions", "listOptions", "alertOptions", "airOptions",
+                                  "directoryUse",   "selection",   "radio",        "options",
+                                  "transmitKey",    "display",     "callSettings", "alertTone"};
+// Who a radio is, where its site is, and what would end its work.
+constexpr std::string_view kept =
+    " system plan ownPrefix firstUnit lastUnit firstGroup lastGroup longUnits longGroups unit"
+    " lowestUnit highestUnit lowestGroup highestGroup labelClass homeZone homePolicy homeMode"
+    " homeNumber keyState key address ipOn leftKey style controlTimeslot otapOn lowest highest"
+    " otapProfile registerSeconds startsTrunked startsIn fixedSystem idleMinutes accessoryKind kind callsFirst ";
+
 void compare(SimSystem system) {
     sim_PlaySeeds(2, [system](uint32_t seed) {
+        const auto change = [seed](Personality& pages) {
+            if (seed % 3 == 0) return std::string();
+            return sim_ChangeSettings(pages, {tables, kept, 6}, std::mt19937(seed));
+        };
+        Personality described = pages_Default();
+        SCOPED_TRACE(change(described));
         const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
         sim_TrunkedFleet(system, {[&](TrunkedRadio& radio) {
                              User he{site, radio, system == SIM_DMR, std::mt19937(seed)};
+                             he.outcomes();  // from now on there is a last text
                              const std::string before = he.outcomes();
                              if (sim_Asked("DIARY", 0) != 0) puts(before.c_str());
                              he.play();
                              EXPECT_EQ(he.outcomes(), before);
-                         }});
+                         }},
+                         change);
     });
 }
 
