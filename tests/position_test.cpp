@@ -1644,6 +1644,32 @@ TEST(Position, WhatNobodyAcknowledgesElsewhereKeepsNoUserFromHearing) {
     }
 }
 
+// Those who have waited for the end of the same speech hear each other on the channel for that,
+// too.
+TEST(Position, ReportsFromAnotherAnalogChannelCoverNoneThere) {
+    constexpr unsigned VEHICLES = 5;
+    const auto reports = [](Personality& pages) {
+        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
+        pages.set(reportTriggers_everySeconds, 0, 0, 30);
+        pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+        pages.set(channel_reportChannel, tracking, 0, SIMPLEX);
+    };
+    const auto drives = [](ScriptedRadio&) { sim_RunUntil(62'000); };
+    const auto talks = [](ScriptedRadio&) { simDmr_Talk(20'000, 40'000); };
+    const auto dispatcher = [](ScriptedRadio& port) {
+        const std::string heard = reportsIn(writtenUntil(port, 62'000));
+        unsigned vehicles = 0;
+        for (unsigned unit = 1; unit <= VEHICLES; unit++)
+            vehicles += simDmr_Count(heard, " 200" + std::to_string(unit) + " ") != 0;
+        EXPECT_GE(vehicles, VEHICLES - 1) << heard;
+    };
+    const auto isThere = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SIMPLEX); };
+    std::vector<FleetRadio> radios(VEHICLES, tracking(drives, reports));
+    radios.push_back(tracking(talks));
+    radios.push_back(tracking(dispatcher, isThere));
+    sim_Fleet(radios, 1);
+}
+
 // A report that meets others' data on the channel for that comes back later.
 TEST(Position, AReportWaitsItsTurnWhereTheUserHearsHisColleagues) {
     constexpr uint32_t ENDS_MS = 120'000, STEP_MS = 50, LONGEST_MS = 1500;

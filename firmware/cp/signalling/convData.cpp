@@ -371,8 +371,14 @@ void convData_OnSendRequest(const TxDataRequest& request) {
     self.state = self.takesPort ? LINK_SENDS_PORT : LINK_SENDS_REQUEST;
     convData_ClaimModem();
     self.slot = cp_AllocRequesterSlot(request.key, &requesterOps);
-    cp_RequestPath2Transmit(block.leadMs, block.tailMs, static_cast<TransmitKind>(request.txKind),
-                            self.slot, nullptr, (request.flags & TX_REQUEST_EMERGENCY) != 0);
+    cp_RequestTransmit({.txKind = static_cast<TransmitKind>(request.txKind),
+                        .slot = self.slot,
+                        .path = PATH_SIGNALLING,
+                        .reason = TRANSMIT_MODEM_WORDS,
+                        .startDelayMs = block.leadMs,
+                        .holdMs = block.tailMs,
+                        .emergency = (request.flags & TX_REQUEST_EMERGENCY) != 0,
+                        .waitsElsewhere = block.waitsElsewhere});
 }
 
 void convData_OnConfigure(const DataPort& message) {

@@ -236,15 +236,15 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     uint16_t tailMs;
     bool portFollows;  // with all that waits there
     bool withChecksum;
+    bool waitsElsewhere;  // refused where others transmit, or have DMR data on their way
     // On DMR channels.
     uint32_t destination;
     bool group;
     bool confirmed;
-    bool isAnswer;        // whoever has asked listens: it goes out at once, without preambles
-    bool yieldsToCalls;   // refused until nobody may be answered any more
-    bool isForHelp;       // the place of somebody in need, who waits for no more than a pause
-    bool isSentOnce;      // else it waits for others' speech; a datagram also if that covers it
-    bool waitsElsewhere;  // refused where others' data are on their way
+    bool isAnswer;       // whoever has asked listens: it goes out at once, without preambles
+    bool yieldsToCalls;  // refused until nobody may be answered any more
+    bool isForHelp;      // the place of somebody in need, who waits for no more than a pause
+    bool isSentOnce;     // else it waits for others' speech; a datagram also if that covers it
     bool altPreamble;
 };
 struct TxDataRequest : TxRequestHead {

@@ -278,7 +278,7 @@ VetoAnswer judgeNow(const VetoQuestion& question) {
 // be one.
 bool waitsForFreeChannel(const VetoQuestion& question) {
     return (question.txKind == TX_KIND_REPLY || question.txKind == TX_KIND_OWN_DATA) &&
-           convSig_Mode() != SIGNALLING_MODE_DMR;
+           !question.waitsElsewhere && convSig_Mode() != SIGNALLING_MODE_DMR;
 }
 // Who answers at once finds the carrier, or the hang time, of somebody who has finished.
 bool isTailOfSpeech(const VetoQuestion& question) {

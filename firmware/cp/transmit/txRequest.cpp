@@ -11,6 +11,7 @@
 #include "cp/transmit/txEngine.h"
 #include "hal/dsp/ctcssDcs.h"
 #include "rf/transmitter/txSupervision.h"
+#include "settings/channels.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -115,10 +116,13 @@ VetoAnswer askChannel(const Waiting& waiting) {
     if (!veto || cp_IsTransmitBusy()) return VETO_NONE;
     const TransmitRequest& request = waiting.request;
     const bool passes = request.emergency || (request.txKind == TX_KIND_USER && self.userPasses);
-    return veto({.lockout = ctxParam_ChannelValue(),
+    const uint32_t lockout =
+        request.waitsElsewhere ? CHANNEL_BUSY_LOCKOUT_BUSY : ctxParam_ChannelValue();
+    return veto({.lockout = lockout,
                  .txKind = request.txKind,
                  .needsDetection = waiting.needsDetection,
-                 .enabled = !passes});
+                 .enabled = !passes,
+                 .waitsElsewhere = request.waitsElsewhere});
 }
 
 void decide(uint32_t objection) {

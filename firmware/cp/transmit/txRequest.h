@@ -65,6 +65,7 @@ struct TransmitRequest {
     uint16_t holdMs;        // from the end of that to the end of the carrier
     bool emergency;         // no busy check, no time limit, power from any supply
     bool aux;               // of a selective call
+    bool waitsElsewhere;    // refused where others transmit, also without a lock-out
     bool report;            // comes back in a refusal
 };
 
@@ -138,6 +139,7 @@ struct VetoQuestion {
     TransmitKind txKind;
     bool needsDetection;
     bool enabled;
+    bool waitsElsewhere;
     bool atOnce;  // VETO_LATER is the last word
 };
 using VetoHook = VetoAnswer (*)(const VetoQuestion& question);

@@ -175,6 +175,15 @@ void awaitPause(const Transmission& message) {
     osTimer_Start(self.look, LOOK_MS);
 }
 
+bool isPosition(SdlMode mode) {
+    return mode == SDL_BY_POSITION || mode == SDL_BY_POSITION_WITH_SPEECH;
+}
+// On an analog channel a scanning radio may answer somebody whose carrier is still there.
+bool waitsElsewhere(SdlMode mode) {
+    return isPosition(mode) && isElsewhere() && !pers_AreBothFlagsSet() &&
+           (isOnDmr() || !persScan_IsActive());
+}
+
 bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     const DataAddress& address = record.address;
     if (address == SDM_ALL && !record.toGroup) {
@@ -185,11 +194,7 @@ bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
     }
     block->group = block->destination == 0 || record.toGroup;
     block->confirmed = record.asks.onDmr && !block->group && block->destination != SDM_DMR_ALL;
-    const bool isPosition =
-        record.mode == SDL_BY_POSITION || record.mode == SDL_BY_POSITION_WITH_SPEECH;
-    block->altPreamble = isPosition;
-    block->isSentOnce = isPosition;
-    block->waitsElsewhere = isPosition && isElsewhere() && !pers_AreBothFlagsSet();
+    block->altPreamble = block->isSentOnce = isPosition(record.mode);
     return true;
 }
 
@@ -380,7 +385,8 @@ bool sdl_SendRecord(const SdlSendRecord& record, bool mayBeLong) {
              .messageSize = size,
              .leadMs = static_cast<uint16_t>(record.leadIn * SDM_LEAD_IN_UNIT_MS),
              .tailMs = dataLinkFe_TailMs(),
-             .withChecksum = true};
+             .withChecksum = true,
+             .waitsElsewhere = waitsElsewhere(record.mode)};
     if (isOnDmr()) {
         if (!addressOnDmr(record, &block)) return refuse();
     } else if (record.asks.ordinary && std::ranges::count(record.address, '*') == 0) {
