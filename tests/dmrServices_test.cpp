@@ -1018,9 +1018,10 @@ TEST(DmrServices, AreSentAndAnsweredOnlyWhereTheProfileAllowsIt) {
     sim_Fleet({{sends({"not allowed", "not allowed", "not allowed"}),
                 without({profile_alertAllowed, profile_checkAllowed, profile_statusAllowed})},
                {listens, without({})}});
-    sim_Fleet({{sends({"not allowed", "not allowed", "no answer, cancelled"}), without({})},
-               {listens,
-                without({profile_alertReceived, profile_checkAnswered, profile_statusReceived})}});
+    for (const ParamField status : {profile_statusReceived, profile_statusList}) {
+        sim_Fleet({{sends({"not allowed", "not allowed", "no answer, cancelled"}), without({})},
+                   {listens, without({profile_alertReceived, profile_checkAnswered, status})}});
+    }
 }
 
 // Its microphone opens without its user.

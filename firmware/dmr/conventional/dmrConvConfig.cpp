@@ -73,6 +73,8 @@ void readProfile(DmrConvChannelConfig& config, uint16_t profile) {
     read(config.remoteMonitorAllowed, profile_monitorAnswered, profile);
     read(config.callAlertEnabled, profile_alertReceived, profile);
     read(config.statusReceiveEnabled, profile_statusReceived, profile);
+    // Nobody would see them, though their senders would read that they have arrived.
+    if (paramDb_ReadField(profile_statusList, profile) == 0) config.statusReceiveEnabled = false;
     read(config.statusAckRequested, profile_statusAnswer, profile);
 }
 
