@@ -15,8 +15,10 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "personality/pages.h"
+#include "settings/directory.h"
 #include "settings/position.h"
 #include "settings/radio.h"
+#include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/sim.h"
 #include "sim/testing/wholeRadio.h"
@@ -230,6 +232,29 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
         EXPECT_EQ(calls, 3u);  // every 10 s, for 25 s
         EXPECT_EQ(driveTo(2, 2, 24'000), "on 1");
         EXPECT_EQ(driveTo(2, 2), "on 3");
+    }));
+}
+
+// The driver may talk as he arrives, and an entry may lead to another channel.
+TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
+    constexpr uint16_t SELECTIVE = 5, TO_WORKSHOP = 1, NO_LEVEL = 100;
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
+    map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
+    map.add(GeoZone::CIRCLE, {{3, 3}}, {{CHANNEL, 3}});
+    map.pages.set(entry_preset, 0, 0, 0);
+    map.pages.set(preset_channel, 0, 0, SELECTIVE);
+    map.pages.set(preset_sends, 0, 0, PRESET_SENDS_SELECTIVE_CALL);
+    map.pages.set(preset_operation, 0, 0, TO_WORKSHOP);
+    map.pages.set(preset_callLevel, 0, 0, NO_LEVEL);
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        for (const int from : {2, 3}) {
+            EXPECT_EQ(driveTo(from, from), "on " + std::to_string(from));
+            buttons_Talk(from == 3);
+            driveTo(1, 1, 3000);
+            buttons_Talk(false);
+            EXPECT_EQ(driveTo(1, 1, 12'000), "on 5") << from;
+        }
     }));
 }
 

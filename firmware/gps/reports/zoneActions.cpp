@@ -51,7 +51,6 @@ struct Run {  // what each start clears
     GeoSelection withdrawn;  // for as long as the radio doesn't know where it is
     GateState gate;
     bool mayCall;
-    bool callsBySelectiveCall;
     BoundedList<uint16_t, 20> bearers{{NO_BEARER}, 1};
     bool awaitsBearers;
     bool hasFix, zoneFlag;
@@ -271,7 +270,6 @@ void callEntry(uint16_t entry) {
     if (channel != CHANNEL_OF_SYSTEM) {
         channel = channelOf(self.run.active).value_or(channel);
         addressing = dbGet_IsDmrChannel(channel) ? DIR_BY_ADDRESS : DIR_BY_PRESET;
-        self.run.callsBySelectiveCall = dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
     }
     self.run.gate = GATE_REQUESTED;
     pers_PostFor(zonesRequester(), DirectoryCallRequest{.list = LIST_DIRECTORY,
@@ -344,9 +342,15 @@ CallEvent eventOfJob(const JobResult& result) {
                                                               : NEWS_MAY_BE_REPEATED;
 }
 
+// An entry may have led the radio to another channel than the one where it was.
+bool isOnSelectiveCalls() {
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
+    return channel != CHANNEL_OF_SYSTEM &&
+           dbGet_KindOfChannel(channel) == PROFILE_KIND_SELECTIVE_CALL;
+}
+
 CallEvent eventOfOutcome(const SendOutcome& outcome) {
-    if (outcome.outcome == CALL_DONE)
-        return self.run.callsBySelectiveCall ? NEWS_CALL_DONE : NEWS_NONE;
+    if (outcome.outcome == CALL_DONE) return isOnSelectiveCalls() ? NEWS_CALL_DONE : NEWS_NONE;
     if (outcome.outcome == CALL_FAILED && outcome.value == CALL_TO_NOBODY) return NEWS_GIVEN_UP;
     return outcome.outcome <= CALL_CANCELLED ? NEWS_MAY_BE_REPEATED : NEWS_NONE;
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "cp/channel/presentChannel.h"
 #include "pers/calls/callFlag.h"
@@ -298,6 +299,8 @@ void presetSeq_Next() {
 }
 
 void presetSeq_Abort() {
-    if (self.running && self.preset.sendsText) refuseText(TEXT_NO_ADDRESS);
-    self.running = false;
+    if (!std::exchange(self.running, false)) return;
+    const PresetSequence& preset = self.preset;
+    if (preset.sendsText) return refuseText(TEXT_NO_ADDRESS);
+    if (preset.requirement != NEEDS_NOTHING) refuse(preset.requester, preset.requirement);
 }
