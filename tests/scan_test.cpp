@@ -379,6 +379,25 @@ TEST(Scan, TalksOnTheChannelThatItsUserHasChosenAlsoOnceItHasGoneOn) {
             });
 }
 
+// On DMR this also decides where PTT goes.
+TEST(Scan, TextsAndDmrSpeechGoToTheChosenChannelWhereverItsListSaysSo) {
+    for (const ParamScanListTalkOn talkOn :
+         {SCAN_LIST_TALK_ON_SELECTED, SCAN_LIST_TALK_ON_PRIORITY1, SCAN_LIST_TALK_ON_PRIORITY2}) {
+        const auto change = [talkOn](Personality& pages) {
+            pages.set(scanList_talkOn, LIST_SCAN, 0, talkOn);
+            pages.set(scanList_priority1, LIST_SCAN, 0, SCAN_LIST_PRIORITY1_SELECTED);
+            pages.set(scanList_priority2, LIST_SCAN, 0, SCAN_LIST_PRIORITY2_SELECTED);
+        };
+        onRadio(change, [] {
+            request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
+            sim_RunFor(1000);
+            choose(REPEATER);
+            sim_RunFor(1000);
+            EXPECT_EQ(persScan_TalkChannel(), REPEATER);
+        });
+    }
+}
+
 TEST(Scan, MakesWayForAChannelWhoseZoneHasNothingToScan) {
     constexpr SceneChannel OF_WATCH{11};
     const auto change = [](Personality& pages) {

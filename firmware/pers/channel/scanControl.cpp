@@ -398,7 +398,8 @@ void persScan_OnFinished(uint8_t slot, Requester requester, Requester successor)
 
 void takeMember(ChannelEntry entry) {
     osMsg_Send(TASK_ID_CP, ScanTakeMember{.channel = entry});
-    if (talksOn(SCAN_LIST_TALK_ON_SELECTED)) persScan_SetCurrentChannel(entry);
+    ChannelEntry ofList;
+    if (!dbGet_FindTalkEntry(self.list, &ofList)) persScan_SetCurrentChannel(entry);
 }
 
 void announceStop(const ScanStands& event) {
