@@ -729,6 +729,20 @@ TEST(Position, IsReportedAsFarAsTheRadioHasDriven) {
     sim_Fleet({tracking(drives, byDistance), tracking(listener)});
 }
 
+TEST(Position, IsReportedMoreOftenFromSwitchOnOnWhereManDownWatches) {
+    const auto isWatched = [](Personality& pages) {
+        pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_ON);
+        pages.set(reportTriggers_otherSeconds, 0, 0, 20);
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        writtenUntil(port, 15'000);
+        EXPECT_EQ(reportsIn(writtenUntil(port, 50'000)),
+                  "80 2001 47.5000 8.2500; 80 2001 47.5000 8.2500; ");
+    };
+    sim_Fleet(
+        {tracking([](ScriptedRadio&) { sim_RunUntil(50'000); }, isWatched), tracking(listener)});
+}
+
 // Else he would have to press again. The report's lead-in alone takes half a second, and with a
 // tone its carrier goes on for longer behind it.
 TEST(Position, WhoMayNotTalkOverOneIsHeardRightBehindIt) {

@@ -398,7 +398,8 @@ void locRep_OnDeliveryResult(LocationDelivery status) {
 // --- What happens to the radio
 
 void useAltInterval(bool on) {
-    if (std::exchange(self.usesAltInterval, on) == on || !self.sink) return;
+    const bool isNews = std::exchange(self.usesAltInterval, on) != on;
+    if (!isNews || !self.sink || self.profile.altInterval == 0) return;
     self.inFlight &= ~LOCREP_TRIGGER_PERIODIC;
     self.isPutOff = false;  // the clock is another one
     if (!on) return locRep_ArmMovementRequest();

@@ -440,6 +440,7 @@ void alarmMon_Configure(bool callsAnswer, bool isTrunked) {
         if (!isTrunked) pers_SetProfileHook(alarmMon_OnChannelSelected);
         watchAnew();
     }
+    if (self.isEnabled) radioSvc_BroadcastEvent(RADIO_EVENT_ALARM_ON);
     publish();
 }
 
