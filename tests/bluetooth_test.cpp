@@ -215,7 +215,10 @@ TEST(Bluetooth, AHeadsetComesAlongIntoAnotherMode) {
     EXPECT_EQ(end, SIM_RESTARTED);
     for (BtPeer& peer : btPeers_All()) peer.near = true;
     EXPECT_TRUE(sim_WithSameRadio([] {
-        sim_RunFor(10'000);
+        EXPECT_TRUE(simPanel_WaitFor("Connected to")) << simPanel_Text();
+        while (simPanel_Text().starts_with("Connected to")) sim_RunFor(100);
+        EXPECT_NE(simPanel_Text(), "Fleet radio");  // the welcome has been covered, and is over
+        sim_RunFor(5000);
         EXPECT_TRUE(isConnected("Headset"));
     }));
 }
