@@ -12,7 +12,9 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/directory.h"
 #include "settings/powerUp.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
@@ -187,6 +189,14 @@ TEST(Power, AnEngineStartLeavesItsUserWhereHeIsAndASwitchOnDoesNot) {
         void (*onEachStart)() = [] {};
     } cases[] = {
         {"the channel for it", [](Personality& pages) { pages.set(powerUp_last, 0, 0, 0); }},
+        {"the channel for it, though a contact leads to a hidden one",
+         [](Personality& pages) {
+             constexpr uint16_t HOME = 0;
+             pages.set(powerUp_last, 0, 0, 0);
+             pages.set(channel_hidden, WITH_CTCSS, 0, 1);
+             pages.set(entryAddress_reference, HOME, 0, WITH_CTCSS);
+         },
+         [] { user_Chooses("Contacts/Home/Call"); }},
         {"the home group",
          [](Personality& pages) {
              constexpr uint32_t AT_SWITCH_ON = 1;

@@ -152,8 +152,10 @@ uint16_t readItem(PersItem item) {
 
 ChannelEntry readChannel(PersItem item) { return ChannelEntry{readItem(item)}; }
 
+// An engine start leaves its user on a hidden channel, too: a contact may have led him there.
 bool isSelectable(ChannelEntry entry) {
-    return pers_IsChannelIndexValid(entry) && !dbGet_IsEntryHidden(entry);
+    const bool stays = sysman_GoesOn() && entry == pers_GetUserChannel();
+    return pers_IsChannelIndexValid(entry) && (stays || !dbGet_IsEntryHidden(entry));
 }
 
 // A scan begins from a channel of its zone.
