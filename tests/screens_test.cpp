@@ -539,6 +539,18 @@ TEST(Screens, TheCallLogSaysOfWhichDayAnItemIsThatHasNotComeToday) {
     });
 }
 
+TEST(Screens, TheCallLogHasTheTeamBehindTheName) {
+    user_WithRadio([] {
+        osMsg_Call<[] {
+            InboxItem item{.itemKind = CALL_LOG_CALL, .stores = true};
+            item.sender.name.set("Anna\nDrivers");
+            recQueue_Add(item);
+        }>(TASK_ID_PERS);
+        user_Waits(1000);
+        EXPECT_EQ(user_Presses("f4"), "Anna Drivers  1/1 / Missed call / 12:00 / Back  Options");
+    });
+}
+
 TEST(Screens, WhoCallsAgainIsShownAlsoOverTheLogOfHisLastCall) {
     const auto change = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, 5); };
     const auto calls = [] { SimController().ask("d012346-12345", 4000); };

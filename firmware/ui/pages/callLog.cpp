@@ -61,6 +61,7 @@ void read(PwWindow* window) {
     auto& screen = screen_GetPrivate<LogScreen>(window);
     const CallLogSnapshot& log = uiState_CallLog();
     uiState_WriteSender(log, screen.title);
+    std::ranges::replace(screen.title, '\n', ' ');  // before his team, or his number
 
     char buffer[UI_TEXT_SIZE];
     const int width = window->rect.width - 3 * disp_Profile().margin;
