@@ -11,6 +11,9 @@
 #include "sim/board/panel.h"
 #include "sim/testing/anySettings.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
@@ -44,7 +47,7 @@ struct User {
         simPanel_Press(keys);
     }
     void endAll();
-    void play();
+    void playUntil(uint32_t endMs);
     std::string outcomes();
 };
 
@@ -52,6 +55,7 @@ constexpr char PLAIN[] = "g010001", TONES[] = "g010005", DMR[] = "g020001";
 constexpr struct Wish {
     const char *name, *channel;
     void (*begin)(User& he);
+    bool isRequest = false;  // PTT may wait for it, or not
 } wishes[] = {
     {"contact by tones", TONES,
      [](User& he) {
@@ -68,7 +72,8 @@ constexpr struct Wish {
     {"contact's text", DMR,
      [](User& he) {
          he.choose({"Contacts", "Base", "Write text"}, "2 right");
-     }},
+     },
+     true},
     {"group's contact", DMR,
      [](User& he) {
          he.choose({"Contacts", "Workshop", "Call"});
@@ -96,15 +101,18 @@ constexpr struct Wish {
     {"alert", DMR,
      [](User& he) {
          he.choose({"Calls", "Call alert", "Unit 2002"});
-     }},
+     },
+     true},
     {"check", DMR,
      [](User& he) {
          he.choose({"Calls", "Radio check", "Unit 2002"});
-     }},
+     },
+     true},
     {"status", DMR,
      [](User& he) {
          he.choose({"Statuses", "Busy"});
-     }},
+     },
+     true},
     {"own status", TONES,
      [](User& he) {
          he.choose({"Statuses", "Busy"});
@@ -112,14 +120,17 @@ constexpr struct Wish {
     {"text", DMR,
      [](User& he) {
          he.choose({"Texts", "New text"}, "2 right right right");
-     }},
+     },
+     true},
     {"controller's call", TONES, [](User& he) { he.port.send("d012346-12345"); }},
     {"controller's digits", PLAIN, [](User& he) { he.port.send("d1123"); }},
     {"controller's unit", DMR, [](User& he) { he.port.send("d72002"); }},
-    {"controller's alert", DMR, [](User& he) { he.port.send("d912002"); }},
-    {"controller's message", DMR, [](User& he) { he.port.send("s0500002009Hello"); }},
-    {"application's text", DMR, [](User& he) { he.application.sendText("dmr-unit:2002", "Hi"); }},
-    {"application's status", DMR, [](User& he) { he.application.sendStatus("dmr-unit:2002", 1); }},
+    {"controller's alert", DMR, [](User& he) { he.port.send("d912002"); }, true},
+    {"controller's message", DMR, [](User& he) { he.port.send("s0500002009Hello"); }, true},
+    {"application's text", DMR, [](User& he) { he.application.sendText("dmr-unit:2002", "Hi"); },
+     true},
+    {"application's status", DMR, [](User& he) { he.application.sendStatus("dmr-unit:2002", 1); },
+     true},
     {"application's call", DMR, [](User& he) { he.application.dial("dmr-unit:2002"); }},
     {"speech", PLAIN, [](User&) {}},
 };
@@ -136,6 +147,9 @@ constexpr void (*deeds[])(User& he) = {
     [](User&) { panel_Do("talk on"); },
     [](User&) { panel_Do("talk off"); },
     [](User&) { panel_Do("talk off"); },
+    [](User& he) {
+        if (he.upTo(3) == 0) eachStart_GoOff(he.upTo(1) != 0 ? "ignition off 800" : "cut");
+    },
     [](User&) { scene_Carrier(SIMPLEX); },
     [](User&) { scene_Silence(SIMPLEX); },
     [](User&) { scene_Carrier(SELECTIVE); },
@@ -172,9 +186,8 @@ void User::endAll() {
     sim_RunFor(CALM_MS);
 }
 
-void User::play() {
-    const uint64_t endMs = osClock_Milliseconds() + PLAYS_MS;
-    while (osClock_Milliseconds() < endMs) {
+void User::playUntil(uint32_t endMs) {
+    while (fleetUser_NowMs() < endMs) {
         if (upTo(1) == 0) {
             wishes[upTo(std::size(wishes) - 1)].begin(*this);
         } else {
@@ -195,12 +208,13 @@ std::string User::outcomes() {
         wish.begin(*this);
         sim_RunFor(OUTCOME_MS);
         if (simPanel_Text().starts_with("Send this call?")) simPanel_Press("right");
-        panel_Do("talk on");
+        if (!wish.isRequest) panel_Do("talk on");
         sim_RunFor(TALKS_MS);
-        all += std::string(wish.name) + ": " + simPanel_Text();
+        all += std::string(wish.name) + ": ";
+        if (!wish.isRequest) all += simPanel_Text() + " > ";
         panel_Do("talk off");
         sim_RunFor(ENDS_MS);
-        all += " > " + simPanel_Text() + sent + "\n";
+        all += simPanel_Text() + sent + "\n";
     }
     endAll();
     return all;
@@ -227,6 +241,12 @@ Personality program() {
     return pages;
 }
 
+struct Kept {  // over the radio's starts
+    unsigned starts;
+    char before[10'000];
+    uint32_t playsUntilMs;
+};
+
 constexpr const char* tables[] = {
     "profile",    "profile",      "profile",        "channel",      "channel",
     "dmrProfile", "scanList",     "callTiming",     "callSettings", "selectiveCall",
@@ -236,26 +256,36 @@ constexpr const char* tables[] = {
 // What must fit other settings, and what would end a radio's work.
 constexpr std::string_view kept =
     " receiveHz transmitHz bandwidth invertRaster hidden squelchPreset power profile signalling"
-    " kind key number callsFirst listId startsTrunked startsIn fixedSystem idleMinutes accessoryKind "
-    "audioCorrection ";
+    " kind key number callsFirst listId startsTrunked startsIn fixedSystem idleMinutes "
+    "accessoryKind"
+    " audioCorrection busyLockout toneMs ";
 
 }  // namespace
 
 TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
     sim_PlaySeeds(3, [](uint32_t seed) {
-        Personality pages = program();
         std::mt19937 chance(seed);
+        Personality pages = program();
         SCOPED_TRACE(seed % 3 == 0 ? "" : sim_ChangeSettings(pages, {tables, kept, 6}, chance));
-        user_WithRadio(
-            [seed] {
-                air_Listen(hear);
-                User he{std::mt19937(seed)};
+        const FleetMemory<Kept> memory;
+        Kept& kept = *memory.records;
+        const auto live = [&] {
+            sim_RunFor(2000);
+            sim_NewErrors();
+            air_Listen(hear);
+            std::seed_seq seeds{seed, kept.starts++};
+            User he{std::mt19937(seeds)};
+            if (kept.before[0] == 0) {
                 he.outcomes();  // from now on there is a last text
-                const std::string before = he.outcomes();
-                if (sim_Asked("DIARY", 0) != 0) puts(before.c_str());
-                he.play();
-                EXPECT_EQ(he.outcomes(), before);
-            },
-            pages);
+                he.outcomes().copy(kept.before, sizeof kept.before - 1);
+                if (sim_Asked("DIARY", 0) != 0) puts(kept.before);
+                kept.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
+            }
+            he.playUntil(kept.playsUntilMs);
+            if (kept.starts > 1) he.outcomes();  // the last text may be lost
+            EXPECT_EQ(he.outcomes(), kept.before);
+            EXPECT_EQ(sim_NewErrors(), "");
+        };
+        sim_Fleet({{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }}}, seed);
     });
 }
