@@ -22,7 +22,7 @@
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500,
+constexpr uint32_t PLAYS_MS = 180'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500,
                    ENDS_MS = 15'000;
 
 struct User {
@@ -32,16 +32,18 @@ struct User {
 
     uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
     void goHome() {
-        for (int i = 0; i < 20 && !simPanel_Text().ends_with("Zones  Menu"); i++)
+        for (int i = 0; i < 8 && !simPanel_Text().ends_with("Zones  Menu"); i++)
             simPanel_Press("left");
     }
-    // Rows of menus, one in the other; more keys behind them.
+    // Rows of menus, one in the other, as far as they are offered; more keys behind them.
     void choose(std::initializer_list<std::string> rows, const char* keys = "") {
         goHome();
         simPanel_Press("right");
         for (const std::string& row : rows) {
-            for (int i = 0; i < 16 && simPanel_Text().find("[" + row) == std::string::npos; i++)
+            for (int i = 0; simPanel_Text().find("[" + row) == std::string::npos; i++) {
+                if (i == 12 || simPanel_Text().find('[') == std::string::npos) return;
                 simPanel_Press("down");
+            }
             simPanel_Press("right");
         }
         simPanel_Press(keys);
@@ -148,7 +150,7 @@ constexpr void (*deeds[])(User& he) = {
     [](User&) { panel_Do("talk off"); },
     [](User&) { panel_Do("talk off"); },
     [](User& he) {
-        if (he.upTo(3) == 0) eachStart_GoOff(he.upTo(1) != 0 ? "ignition off 800" : "cut");
+        if (he.upTo(1) == 0) eachStart_GoOff(he.upTo(1) != 0 ? "ignition off 800" : "cut");
     },
     [](User&) { scene_Carrier(SIMPLEX); },
     [](User&) { scene_Silence(SIMPLEX); },
@@ -189,7 +191,10 @@ void User::endAll() {
 void User::playUntil(uint32_t endMs) {
     while (fleetUser_NowMs() < endMs) {
         if (upTo(1) == 0) {
-            wishes[upTo(std::size(wishes) - 1)].begin(*this);
+            const Wish& wish = wishes[upTo(std::size(wishes) - 1)];
+            fleetUser_Note(1, wish.name + (" at " + simPanel_Text()));
+            if (upTo(1) == 0) port.ask(wish.channel, 50);
+            wish.begin(*this);
         } else {
             deeds[upTo(std::size(deeds) - 1)](*this);
         }
@@ -268,22 +273,23 @@ TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
         Personality pages = program();
         SCOPED_TRACE(seed % 3 == 0 ? "" : sim_ChangeSettings(pages, {tables, kept, 6}, chance));
         const FleetMemory<Kept> memory;
-        Kept& kept = *memory.records;
+        Kept& told = *memory.records;
         const auto live = [&] {
             sim_RunFor(2000);
             sim_NewErrors();
             air_Listen(hear);
-            std::seed_seq seeds{seed, kept.starts++};
+            std::seed_seq seeds{seed, told.starts++};
             User he{std::mt19937(seeds)};
-            if (kept.before[0] == 0) {
+            fleetUser_Note(1, "starts");
+            if (told.before[0] == 0) {
                 he.outcomes();  // from now on there is a last text
-                he.outcomes().copy(kept.before, sizeof kept.before - 1);
-                if (sim_Asked("DIARY", 0) != 0) puts(kept.before);
-                kept.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
+                he.outcomes().copy(told.before, sizeof told.before - 1);
+                fleetUser_Note(1, told.before);
+                told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
             }
-            he.playUntil(kept.playsUntilMs);
-            if (kept.starts > 1) he.outcomes();  // the last text may be lost
-            EXPECT_EQ(he.outcomes(), kept.before);
+            he.playUntil(told.playsUntilMs);
+            if (told.starts > 1) he.outcomes();  // the last text may be lost
+            EXPECT_EQ(he.outcomes(), told.before);
             EXPECT_EQ(sim_NewErrors(), "");
         };
         sim_Fleet({{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }}}, seed);

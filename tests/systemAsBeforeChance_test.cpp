@@ -7,6 +7,9 @@
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
 #include "sim/testing/anySettings.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetMemory.h"
+#include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/soak.h"
@@ -14,11 +17,11 @@
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 60'000, CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 1500;
+constexpr uint32_t PLAYS_MS = 180'000, CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 1500;
 
 struct User {
     const SimSite& site;
-    TrunkedRadio& terminal;
+    SimDataTerminal& terminal;
     bool isDmr;
     std::mt19937 chance;
     SimApplication application{};
@@ -32,15 +35,18 @@ struct User {
         return "Group " + std::to_string((isDmr ? 101 : 6000) + number);
     }
     void goHome() {
-        for (int i = 0; i < 20 && !simPanel_Text().ends_with("Groups  Menu"); i++)
+        for (int i = 0; i < 8 && !simPanel_Text().ends_with("Groups  Menu"); i++)
             simPanel_Press("left");
     }
+    // Rows of menus, one in the other, as far as they are offered; more keys behind them.
     void choose(std::initializer_list<std::string> rows, const char* keys = "") {
         goHome();
         simPanel_Press("right");
         for (const std::string& row : rows) {
-            for (int i = 0; i < 16 && simPanel_Text().find("[" + row) == std::string::npos; i++)
+            for (int i = 0; simPanel_Text().find("[" + row) == std::string::npos; i++) {
+                if (i == 12 || simPanel_Text().find('[') == std::string::npos) return;
                 simPanel_Press("down");
+            }
             simPanel_Press("right");
         }
         simPanel_Press(keys);
@@ -52,7 +58,7 @@ struct User {
         simPanel_Press("hash");
     }
     void endAll();
-    void play();
+    void playUntil(uint32_t endMs);
     std::string outcomes();
 };
 
@@ -105,6 +111,9 @@ constexpr void (*deeds[])(User& he) = {
     [](User&) { panel_Do("key emergency down"); },
     [](User&) { panel_Do("key emergency up"); },
     [](User& he) { he.application.del("emergency/v0/intent"); },
+    [](User& he) {
+        if (he.upTo(1) == 0) eachStart_GoOff(he.upTo(1) != 0 ? "ignition off 800" : "cut");
+    },
     [](User& he) { he.site.type("answer refuse"); },
     [](User& he) { he.site.type("answer queue"); },
     [](User& he) { he.site.type("answer accept"); },
@@ -125,11 +134,12 @@ void User::endAll() {
     goHome();
 }
 
-void User::play() {
-    const uint64_t endMs = osClock_Milliseconds() + PLAYS_MS;
-    while (osClock_Milliseconds() < endMs) {
+void User::playUntil(uint32_t endMs) {
+    while (fleetUser_NowMs() < endMs) {
         if (upTo(1) == 0) {
-            wishes[upTo(std::size(wishes) - 1)].begin(*this);
+            const Wish& wish = wishes[upTo(std::size(wishes) - 1)];
+            fleetUser_Note(1, wish.name + (" at " + simPanel_Text()));
+            wish.begin(*this);
         } else {
             deeds[upTo(std::size(deeds) - 1)](*this);
         }
@@ -158,6 +168,12 @@ std::string User::outcomes() {
     return std::regex_replace(all, time, "time");
 }
 
+struct Kept {  // over the radio's starts
+    unsigned starts;
+    char before[10'000];
+    uint32_t playsUntilMs;
+};
+
 constexpr const char* tables[] = {"numbering",      "dmrAccess",   "dmrData",      "dataOptions",
                                   "dmrCalls",       "permissions", "trunkedHome",  "ownUnit",
                                   "callDtmf",       "mptFlags",    "hunting",      "trunkEmergency",
@@ -169,7 +185,8 @@ constexpr std::string_view kept =
     " system plan ownPrefix firstUnit lastUnit firstGroup lastGroup longUnits longGroups unit"
     " lowestUnit highestUnit lowestGroup highestGroup labelClass homeZone homePolicy homeMode"
     " homeNumber keyState key address ipOn leftKey style controlTimeslot otapOn lowest highest"
-    " otapProfile registerSeconds startsTrunked startsIn fixedSystem idleMinutes accessoryKind kind callsFirst ";
+    " otapProfile registerSeconds startsTrunked startsIn fixedSystem idleMinutes accessoryKind "
+    "kind callsFirst ";
 
 void compare(SimSystem system) {
     sim_PlaySeeds(2, [system](uint32_t seed) {
@@ -180,15 +197,32 @@ void compare(SimSystem system) {
         Personality described = pages_Default();
         SCOPED_TRACE(change(described));
         const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
-        sim_TrunkedFleet(system, {[&](TrunkedRadio& radio) {
-                             User he{site, radio, system == SIM_DMR, std::mt19937(seed)};
-                             he.outcomes();  // from now on there is a last text
-                             const std::string before = he.outcomes();
-                             if (sim_Asked("DIARY", 0) != 0) puts(before.c_str());
-                             he.play();
-                             EXPECT_EQ(he.outcomes(), before);
-                         }},
-                         change);
+        const FleetMemory<Kept> memory;
+        Kept& told = *memory.records;
+        const auto live = [&] {
+            SimDataTerminal terminal;
+            terminal.listen(TRUNKED_READY_MS);
+            sim_NewErrors();
+            std::seed_seq seeds{seed, told.starts++};
+            User he{site, terminal, system == SIM_DMR, std::mt19937(seeds)};
+            fleetUser_Note(1, "starts");
+            if (told.before[0] == 0) {
+                he.outcomes();  // from now on there is a last text
+                he.outcomes().copy(told.before, sizeof told.before - 1);
+                fleetUser_Note(1, told.before);
+                told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
+            }
+            he.playUntil(told.playsUntilMs);
+            if (told.starts > 1) he.outcomes();  // the last text may be lost
+            EXPECT_EQ(he.outcomes(), told.before);
+            EXPECT_EQ(sim_NewErrors(), "");
+        };
+        sim_Fleet({{[&] { eachStart_Run(live); },
+                    [&](Personality& pages) {
+                        sim_PutIntoSystem(pages, system);
+                        change(pages);
+                    }}},
+                  seed);
     });
 }
 
