@@ -367,6 +367,26 @@ TEST(Scan, FollowsTheUsersChannelAndLeavesNuisancesOut) {
             });
 }
 
+// With scanSticky in its profile.
+TEST(Scan, WaitsOnAUsersChannelThatKeepsItUntilHeChoosesAnother) {
+    constexpr uint16_t CALLS_PROFILE = 2;
+    onRadio([](Personality& pages) { pages.set(profile_scanSticky, CALLS_PROFILE, 0, 1); },
+            [] {
+                choose(SELECTIVE);
+                sim_RunFor(1000);
+                request(SCAN_REQUEST_TOGGLE, LIST_SCAN);
+                sim_RunFor(2000);
+                scene_Carrier(SIMPLEX);
+                EXPECT_EQ(heardAfter(1000), "nothing");
+                scene_Carrier(SELECTIVE);
+                EXPECT_EQ(heardAfter(500), "Selective");
+                EXPECT_EQ(talk(), "Selective");
+                scene_Silence(SELECTIVE);
+                choose(WITH_CTCSS);
+                EXPECT_EQ(heardAfter(6000), "Simplex");
+            });
+}
+
 TEST(Scan, TalksOnTheChannelThatItsUserHasChosenAlsoOnceItHasGoneOn) {
     onRadio([](Personality& pages) { pages.set(scanList_withSelected, LIST_SCAN, 0, 1); },
             [] {
