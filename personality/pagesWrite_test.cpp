@@ -88,6 +88,9 @@ band
 ports
    ownIdentity  {00002000+n}
 
+toneString  Any
+   codes  "123"
+
 radio
    language  "ru"
 )";
@@ -115,6 +118,7 @@ TEST(PagesWrite, AChangeIsMadeWhereItBelongs) {
          "Analog   430.2M\nWorks      Local   3       448M       Analog   -\n"},
         {"\"Fire 1\"   Region  1       441M       Analog   -            power=2\n", ""},
         {"Local", "Yard "},
+        {"\"123\"", "\"1-GVQX\""},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(row.to);

@@ -9,11 +9,14 @@
 
 namespace {
 
-// Codes 0 to 15 of a number that is sent as tones.
+// The codes of a number that is sent as tones: 16 a gap, then the group's tone (G), a digit that
+// stands for any (V), and what a dialled call leaves open (Q, X).
+constexpr std::string_view TONE_CODES = "0123456789ABCDEF-GVQX";
+
 std::optional<Elements> digitsOf(const std::string& text) {
     Elements digits;
     for (const char c : text) {
-        const size_t digit = std::string_view("0123456789ABCDEF").find(c);
+        const size_t digit = TONE_CODES.find(c);
         if (digit == std::string::npos) return {};
         digits.push_back(static_cast<uint32_t>(digit));
     }
@@ -367,7 +370,8 @@ std::string personality_Word(const SchemaField& field, const Elements& elements)
     const FieldShape& shape = field.shape;
     if (shape.isDigits) {
         std::string digits;
-        for (const uint32_t digit : elements) digits += "0123456789ABCDEF"[digit & 15];
+        for (const uint32_t digit : elements)
+            digits += TONE_CODES[std::min<size_t>(digit, TONE_CODES.size() - 1)];
         return '"' + digits + '"';
     }
     if (shape.isText || elements.empty()) return text_InQuotes(personality_Text(elements));

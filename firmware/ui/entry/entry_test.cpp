@@ -56,8 +56,8 @@ TEST(DigitEntry, ASelectiveCallIsDialledInTheOrderInWhichItGoesOut) {
     const auto callerFirst = [](Personality& pages) {
         constexpr uint16_t CALLS = 1, WORKSHOP = 1, NUMBER_OF_WORKSHOP = 1;
         pages.set(selectiveCall_textFormat, CALLS, 0, WORKSHOP);
+        pages.set(toneString_codes, NUMBER_OF_WORKSHOP, "XXXXX");
         for (uint32_t place = 0; place < 5; place++) {
-            pages.set(toneString_codes, NUMBER_OF_WORKSHOP, place, SELCALL_FROM_TEXT);
             pages.set(selectiveCall_sendFormat, CALLS, place, SELCALL_ENTRY_CALLER);
             pages.set(selectiveCall_sendFormat, CALLS, 6 + place, SELCALL_ENTRY_CALLED);
         }
