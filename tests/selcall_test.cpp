@@ -19,6 +19,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
 #include "settings/powerUp.h"
@@ -759,7 +760,8 @@ TEST(Selcall, RingsUntilItIsTakenAndIsLoggedWhenMissed) {
 
 TEST(Selcall, RingsForAMinuteAlsoBehindAnotherOneWhileOthersTalk) {
     constexpr uint32_t FIRST_MS = 4000, CALL_MS = 10'000, END_MS = CALL_MS + 65'000;
-    const auto radio = [](uint32_t callMs, const char* call, void (*then)()) {
+    uint32_t answered = 0;
+    const auto radio = [&](uint32_t callMs, const char* call, void (*then)()) {
         return FleetRadio{[=] {
                               SimController port;
                               sim_StartRadio();
@@ -767,13 +769,16 @@ TEST(Selcall, RingsForAMinuteAlsoBehindAnotherOneWhileOthersTalk) {
                               if (call != nullptr) port.ask(call);
                               then();
                           },
-                          [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SELECTIVE); }};
+                          [answered](Personality& pages) {
+                              pages.set(powerUp_channel, 0, 0, SELECTIVE);
+                              pages.set(callSettings_answered, 0, 0, answered);
+                          }};
     };
     const auto isCalled = [] {
         sim_RunUntil(CALL_MS + 5000);
-        EXPECT_EQ(simPanel_Text(), "Call from / 12346 / End  Answer");
+        EXPECT_TRUE(simPanel_Text().ends_with("End  Answer")) << simPanel_Text();
         sim_RunUntil(END_MS);
-        EXPECT_FALSE(simPanel_Text().starts_with("Call from")) << simPanel_Text();
+        EXPECT_FALSE(simPanel_Text().ends_with("End  Answer")) << simPanel_Text();
     };
     const auto talk = [] {
         while (fleetUser_NowMs() < END_MS) {
@@ -783,9 +788,13 @@ TEST(Selcall, RingsForAMinuteAlsoBehindAnotherOneWhileOthersTalk) {
             sim_RunFor(10'000);
         }
     };
-    sim_Fleet({radio(FIRST_MS, "d012347-12345", isCalled),
-               radio(CALL_MS, "d012345-12346", [] { sim_RunUntil(END_MS); }),
-               radio(CALL_MS + 5000, nullptr, talk)});
+    for (const char* call : {"d012345-12346", "d01234A-12346"}) {  // a group's waits for an answer
+        SCOPED_TRACE(call);
+        sim_Fleet({radio(FIRST_MS, "d012347-12345", isCalled),
+                   radio(CALL_MS, call, [] { sim_RunUntil(END_MS); }),
+                   radio(CALL_MS + 5000, nullptr, talk)});
+        answered = 1;
+    }
 }
 
 TEST(Selcall, ThatRingsAsItsRadioIsSwitchedOffIsInTheCallLog) {

@@ -200,11 +200,12 @@ uint32_t callerStillWaitsMs() {
         std::min(self.callerWaitsMs - silentMs, USUAL_RING_SECONDS * 1000 - rungMs));
 }
 
-// Whoever has called may still be heard.
+// Whoever has called may still be heard, but for one who is only heard once he is answered.
 void onRungOut(TimeoutHolder*) {
     if (self.state != RX_CALL_PRESENTED) return;
     if (const uint32_t ms = callerStillWaitsMs()) return baseLib_TimeoutArm(&self.ringing, ms);
-    if (opensByItself() && callFlag_IsActive() && !self.noAutoClose) {
+    const bool isHeard = !call().handled || call().isEmergency();
+    if (opensByItself() && isHeard && callFlag_IsActive() && !self.noAutoClose) {
         return baseLib_TimeoutArm(&self.ringing, self.ringMs);
     }
     rxCall_RequestEnd(RX_END_MISSED);
