@@ -25,6 +25,7 @@
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/screens.h"
+#include "settings/zones.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
@@ -37,6 +38,7 @@
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/simRings.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/transmits.h"
 
@@ -287,6 +289,22 @@ TEST(DmrCalls, TheHomeScreenNamesTheGroupThatAComputerHasChosen) {
         }
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses)});
+}
+
+TEST(DmrCalls, TheHomeScreenNamesAGroupAsItsOwnCrewDoes) {
+    const auto ofSecondCrew = [](Personality& pages) {
+        constexpr uint32_t LAST = 4, LIST = 2;
+        pages.set(group_list, LAST, 0, LIST);
+        pages.set(group_group, LAST, 0, 102);
+        pages.set(group_item, LAST, 0, sim_AddRing(pages, LIST_ITEM_KIND_GROUP, {"Trucks"}));
+        pages.set(profile_groupList, SIM_DMR_PROFILE, 0, LIST);
+    };
+    const auto chooses = [] {
+        sim_RunUntil(4000);
+        SimController().ask("d8102", 500);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Trucks / Zones  Menu");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses, ofSecondCrew)});
 }
 
 TEST(DmrCalls, ACallStaysOnTheDisplayWhenTheMonitorIsSwitchedOffAmidIt) {

@@ -19,6 +19,7 @@
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
+#include "storage/config/paramLinks.h"
 
 namespace {
 
@@ -59,11 +60,13 @@ bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
     return isKnown;
 }
 
-uint16_t recordOfGroup(uint32_t number) {
-    uint16_t record = 0;
-    const uint16_t groups = paramDb_RecordCount(table_group);
-    while (record < groups && paramDb_ReadField(group_group, record) != number) record++;
-    return record;
+// Another crew's group may have the same number.
+uint16_t recordOfGroup(ChannelEntry channel, uint32_t number) {
+    const uint16_t own = profSet_DefaultGroup(channel);
+    if (own < paramDb_RecordCount(table_group) && paramDb_ReadField(group_group, own) == number)
+        return own;
+    const uint32_t list = dbGet_ProfileOf(channel, profile_groupList);
+    return paramDb_FindFirst({{group_list, list}, {group_group, number}});
 }
 
 Be32& keptGroup() { return osTask_PersistRecord().chosenGroup; }
@@ -198,7 +201,7 @@ void profSet_OnValueMessage(const ChannelValue& choice) {
 
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group) {
     self.groupChannel = channel;
-    self.group = recordOfGroup(group);
+    self.group = recordOfGroup(channel, group);
     setDestination(channel, group);
     // The choice of a channel may still be refused. Its name is shown when the radio is there.
     CurrentActivityInfo now;
@@ -221,7 +224,7 @@ void profSet_OnVote(ChannelEntry channel) {
 
 void profSet_AfterStart(ChannelEntry channel, bool goesOn, bool scans) {
     const uint32_t group = std::exchange(keptGroup(), 0);
-    const bool isListed = recordOfGroup(group) < paramDb_RecordCount(table_group);
+    const bool isListed = paramDb_FindUnsorted({{group_group, group}}) != PARAM_NO_RECORD;
     if (group == 0 || !goesOn || !isListed) return;
     if (scans) {
         self.groupForScan = group;
