@@ -1931,6 +1931,27 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
                simDmr_Radio(SIM_DMR_DIRECT, reads)});
 }
 
+TEST(DmrCalls, StatusesGoToTheDeskAndItsOwnToItsGroup) {
+    const auto toDesk = [](Personality& pages) {
+        pages.set(profile_statusMode, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_statusNumber, SIM_DMR_PROFILE, 0, 2002);
+    };
+    const auto vehicle = [] {
+        sim_RunUntil(3000);
+        user_Chooses("Statuses/Busy");
+        EXPECT_TRUE(simPanel_WaitFor("Base / Finished", 15'000));
+    };
+    const auto desk = [] {
+        EXPECT_TRUE(simPanel_WaitFor("Unit 2001 / Busy", 10'000));
+        sim_RunUntil(10'000);
+        simPanel_Press("left");
+        user_Chooses("Statuses/Finished");
+        sim_RunFor(2000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, vehicle, toDesk),
+               simDmr_Radio(SIM_DMR_DIRECT, desk, toDesk)});
+}
+
 TEST(DmrCalls, WhoeverSendsAContactsOwnTextLearnsWhetherItHasArrived) {
     constexpr uint16_t BASE = 2;  // its address
     const auto opensGate = [](Personality& pages) {
