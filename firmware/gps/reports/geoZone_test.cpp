@@ -235,18 +235,24 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
     }));
 }
 
+// The first contact calls the workshop by tones, and goes to that channel for it.
+void callWorkshopOn(Personality& pages, uint16_t channel) {
+    constexpr uint16_t TO_WORKSHOP = 1, NO_LEVEL = 100;
+    pages.set(entry_preset, 0, 0, 0);
+    pages.set(preset_channel, 0, 0, channel);
+    pages.set(preset_sends, 0, 0, PRESET_SENDS_SELECTIVE_CALL);
+    pages.set(preset_operation, 0, 0, TO_WORKSHOP);
+    pages.set(preset_callLevel, 0, 0, NO_LEVEL);
+}
+
 // The driver may talk as he arrives, and an entry may lead to another channel.
 TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
-    constexpr uint16_t SELECTIVE = 5, TO_WORKSHOP = 1, NO_LEVEL = 100;
+    constexpr uint16_t SELECTIVE = 5;
     Map map;
     map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
     map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
     map.add(GeoZone::CIRCLE, {{3, 3}}, {{CHANNEL, 3}});
-    map.pages.set(entry_preset, 0, 0, 0);
-    map.pages.set(preset_channel, 0, 0, SELECTIVE);
-    map.pages.set(preset_sends, 0, 0, PRESET_SENDS_SELECTIVE_CALL);
-    map.pages.set(preset_operation, 0, 0, TO_WORKSHOP);
-    map.pages.set(preset_callLevel, 0, 0, NO_LEVEL);
+    callWorkshopOn(map.pages, SELECTIVE);
     ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
         for (const int from : {2, 3}) {
             EXPECT_EQ(driveTo(from, from), "on " + std::to_string(from));
@@ -255,6 +261,18 @@ TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
             buttons_Talk(false);
             EXPECT_EQ(driveTo(1, 1, 12'000), "on 5") << from;
         }
+    }));
+}
+
+TEST(GeoZone, GoesOnAtOnceBehindAnEntryThatCannotBeCalled) {
+    constexpr uint16_t NOWHERE = 0;
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
+    map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
+    callWorkshopOn(map.pages, NOWHERE);
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        driveTo(1, 1);
+        EXPECT_EQ(driveTo(2, 2), "on 2");
     }));
 }
 

@@ -52,6 +52,7 @@ struct PresetSequence {
     uint16_t level;
     uint32_t manner;
     bool sendsText;
+    bool isKeptAway;  // from its target, for now
     char address[9];
     char text[161];
 };
@@ -72,10 +73,10 @@ SendRoute routeOf(uint32_t requirement) {
                                                                     : SEND_ROUTE_CALL;
 }
 
-void refuse(Requester requester, uint32_t requirement) {
+void refuse(Requester requester, uint32_t requirement, CallFailure reason = CALL_REFUSED) {
     pers_PostRequest1c17(
         requester,
-        SendOutcome{.outcome = CALL_FAILED, .value = CALL_REFUSED, .route = routeOf(requirement)});
+        SendOutcome{.outcome = CALL_FAILED, .value = reason, .route = routeOf(requirement)});
 }
 
 void refuseText(TextRefusal reason) {
@@ -89,9 +90,14 @@ void refuseText(TextRefusal reason) {
 // The activity outlives the sequence, and tells of its later fate as well.
 bool awaitsMove() { return self.running && (self.step == STEP_MOVE || self.step == STEP_CHECK); }
 
+void onKeptAway() {
+    self.preset.isKeptAway = true;
+    abandon();
+}
+
 // Whoever holds the channel may keep it for long, and the user wants to choose another preset.
 void onMoveTimer() {
-    if (awaitsMove() && !osTimer_IsRunning(self.moveTimer)) presetSeq_Abort();
+    if (awaitsMove() && !osTimer_IsRunning(self.moveTimer)) onKeptAway();
 }
 void awaitMove() {
     if (!self.moveTimer) {
@@ -115,7 +121,7 @@ constexpr ActivityOps opsLike = {
     .aborted =
         [](uint8_t slot, uint32_t reason, Requester requester) {
             asUsual<Usual, &ActivityOps::aborted>(slot, reason, requester);
-            if (awaitsMove()) abandon();
+            if (awaitsMove()) onKeptAway();
         },
     .leaving = asUsual<Usual, &ActivityOps::leaving>,
     .activeAgain = asUsual<Usual, &ActivityOps::activeAgain>,
@@ -124,7 +130,7 @@ constexpr ActivityOps opsLike = {
 
 void onChannelAsked(SubmitResult result, uint8_t slot, Requester requester, uint32_t extra) {
     userChan_OnServiceResult(result, slot, requester, extra);
-    if (result >= SUBMIT_REFUSED) return abandon();
+    if (result >= SUBMIT_REFUSED) return onKeptAway();
     if (slot == ACT_NO_SLOT) goOn();  // the scan takes the radio there, and no activity of its own
 }
 
@@ -160,7 +166,8 @@ void move() {
     if (!paramDb_HasRecord(table_scanList, preset.target)) return abandon();
     if (persScan_IsActive() && persScan_ActiveList() == preset.target) return goOn();
     awaitMove();
-    persScan_RequestStart(preset.requester, preset.target, &opsLike<persScan_ops>, false, abandon);
+    persScan_RequestStart(preset.requester, preset.target, &opsLike<persScan_ops>, false,
+                          onKeptAway);
 }
 
 bool fits(ChannelEntry channel) {
@@ -302,5 +309,6 @@ void presetSeq_Abort() {
     if (!std::exchange(self.running, false)) return;
     const PresetSequence& preset = self.preset;
     if (preset.sendsText) return refuseText(TEXT_NO_ADDRESS);
-    if (preset.requirement != NEEDS_NOTHING) refuse(preset.requester, preset.requirement);
+    if (preset.requirement == NEEDS_NOTHING) return;
+    refuse(preset.requester, preset.requirement, preset.isKeptAway ? CALL_REFUSED : CALL_TO_NOBODY);
 }
