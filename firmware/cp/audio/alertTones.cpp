@@ -226,8 +226,9 @@ void alertQ_Enqueue(Alert alert) {
     }
     alert.priority = record.priority;
     alert.alertClass = record.alertClass;
-    // Nobody would end any other tone, and speech isn't heard while one sounds.
-    alert.repeats = record.repeats && (!isTone || isOneOf(stoppable, alert.tone));
+    // Nobody would end any other one, and speech isn't heard while it sounds.
+    const bool isStopped = isTone ? isOneOf(stoppable, alert.tone) : alert.subject == SPOKEN_ALERT;
+    alert.repeats = record.repeats && isStopped;
     add(alert);
 }
 

@@ -164,3 +164,26 @@ TEST(VoiceSlots, NameWhatTheUserHasChosen) {
         EXPECT_EQ(audioPage_Text(), "speaker closed\n");
     }));
 }
+
+// Nobody would be heard any more; an empty slot would even begin again and again at the same
+// moment.
+TEST(VoiceSlots, ANameIsSaidOnceWhateverTheSettingsRepeat) {
+    enum Slot : uint16_t { EMPTY = 1, SAYS_CTCSS };
+    enum Record : uint16_t { REPEATER = 2, CTCSS };
+    Personality pages = pages_Default();
+    pages.set(channel_spokenName, REPEATER, 0, EMPTY);
+    pages.set(channel_spokenName, CTCSS, 0, SAYS_CTCSS);
+    for (size_t i = 0; i < 16; i++) pages.set(spokenClass_repeats, i, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        ASSERT_EQ(noteAfter(va_EnterProgrammingState(note)), VA_NOTE_GLOBAL_STATE_SET);
+        write(SAYS_CTCSS, Bytes(1000), 1000);  // 1 s
+        ASSERT_EQ(noteAfter(va_LeaveProgrammingState(note)), VA_NOTE_GLOBAL_STATE_SET);
+        for (const bool isHeard : {false, true}) {
+            panel_Do("key down");
+            sim_RunFor(800);
+            EXPECT_EQ(audioPage_Text().ends_with("an alert\n"), isHeard);
+        }
+        sim_RunFor(1000);
+        EXPECT_EQ(audioPage_Text(), "speaker closed\n");
+    }));
+}
