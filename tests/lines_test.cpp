@@ -146,6 +146,7 @@ TEST(Lines, AFootSwitchKeysOnlyWhenSomebodyMeansIt) {
         EXPECT_EQ(told, "down ");
         sim_RunFor(2500);
         EXPECT_FALSE(transmits());
+        EXPECT_EQ(simPanel_Text(), "Cannot transmit / Clear");
         hold(TALK, false, 500);
         EXPECT_EQ(told, "down up ");
 

@@ -18,6 +18,7 @@
 #include "pers/core/supplyLoss.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergencyChannel.h"
+#include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/alertPattern.h"
@@ -97,7 +98,15 @@ void onReleaseDelay() {
 
 template <size_t Line>
 void onTalkLimit() {
-    if (!osTimer_IsRunning(self.talk[Line].limit)) key(self.talk[Line], false);
+    TalkLine& line = self.talk[Line];
+    if (osTimer_IsRunning(line.limit)) return;
+    if (line.hasKeyed && line.isHeld) {  // or he would think that he is still heard
+        pers_PostRequest1c70(REQUESTER_UI, TransmitKeyState{.source = TALK_KEY_ACCESSORY + Line,
+                                                            .value = KEY_REFUSED,
+                                                            .state = KEY_NOT_GRANTED});
+        pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
+    }
+    key(line, false);
 }
 
 template <size_t Line>
