@@ -558,6 +558,35 @@ TEST(Lines, ARadioThatWasHeldConventionalReturnsThoughTheLineWasLetGoMeanwhile) 
     }
 }
 
+TEST(Lines, ARadioIsConventionalThoughTheLineWasSwitchedOnWhileItWasOff) {
+    enum Start : unsigned { IN_SYSTEM = 1, SWITCHED_ON, HELD, CHOSEN_BY_USER, ENGINE_START };
+    const auto part = [](unsigned start) {
+        static SimEvent hold{.run = [](SimEvent*) { panel_Do("line 36 1"); }};
+        if (start == SWITCHED_ON) return eachStart_AwaitEnd();
+        sim_RunFor(8000);
+        EXPECT_EQ(simPanel_Text() == USER_HOME, start == HELD) << start << ": " << simPanel_Text();
+        if (start == IN_SYSTEM) {
+            simClock_At(&hold, simClock_Now() + osClock_MsToRaw(2000));
+            panel_Do("ignition off 7000");
+        } else if (start == HELD) {
+            pers_Post(SystemChoice{.trunked = true});
+        } else if (start == CHOSEN_BY_USER) {
+            panel_Do("ignition off 1000");
+        } else {
+            return;
+        }
+        eachStart_AwaitEnd();
+    };
+    const auto change = [](Personality& pages) {
+        sim_PutIntoSystem(pages, SIM_DMR);
+        wireSpare(pages, INPUT_FN_CONVENTIONAL);
+        pages.set(ioLine_parameter1, SPARE, 0, 1);
+    };
+    const FleetMemory<unsigned> starts;
+    sim_Fleet({{[&] { eachStart_Run([&] { part(++starts.records[0]); }); }, change}});
+    EXPECT_EQ(starts.records[0], ENGINE_START);
+}
+
 TEST(Lines, ADriverWhoLeavesInAnEmergencyKeepsTheRadioOnUntilItIsOver) {
     Personality pages = pages_Default();
     wireSpare(pages, INPUT_FN_PRESENCE_2);

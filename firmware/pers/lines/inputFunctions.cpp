@@ -311,7 +311,7 @@ void changeMode(const InputFunctionEvent& event) {
     self.changesModeLater = isInEmergency();
     if (self.changesModeLater) return;
     // The next start sees that. In its system, the radio already restarts for that line.
-    if (!event.active && (powerDown_IsUnderway() || !sysman_IsNormalOperation())) return;
+    if (sysman_IsNormalOperation() ? powerDown_IsUnderway() : !event.active) return;
     // Since this start nobody may have heard that it is held.
     if (wasHeldConventional() && !event.active)
         forward({.function = event.function, .active = true});
@@ -450,11 +450,14 @@ void inFn_Start() {
     ioFn_StartInputs();
     self.goesOffLater =
         inFn_HoldIsActive() && std::ranges::count(self.presence, PRESENCE_INACTIVE) != 0;
-    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) keepHeldConventional(false);
-    if (sysman_IsNormalOperation() &&
-        (wasHeldConventional() || ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL).isActive)) {
-        changeModeAsLineSays();
+    const bool isHeld = ioFn_FindLineByFunction(INPUT_FN_CONVENTIONAL).isActive;
+    if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) {
+        // Whoever has chosen the system since stays there until the radio is switched off.
+        const bool isOverruled = osTask_HasRestarted() && wasHeldConventional();
+        if (isHeld && !isOverruled) changeModeAsLineSays();
+        if (!isHeld) keepHeldConventional(false);
     }
+    if (sysman_IsNormalOperation() && (wasHeldConventional() || isHeld)) changeModeAsLineSays();
     self.emergency.atStart = EMERGENCY_CANCEL;  // it has been asked for, or refused
     if (sysman_IsNormalOperation() && dbGet_AlertIsOn()) alert_Activate(false);
 }
