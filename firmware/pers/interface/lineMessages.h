@@ -10,7 +10,7 @@ enum InputFunction : uint32_t {
     INPUT_FN_STORED_CALL = 3,  // the line's parameter says which
     INPUT_FN_EMERGENCY = 4,
     INPUT_FN_CALL_KEY = 5,    // the same; on a trunked system it dials the first stored text
-    INPUT_FN_OUTPUT_OFF = 6,  // the first audio output
+    INPUT_FN_OUTPUT_OFF = 6,  // the first audio output, and the microphone on the air
     INPUT_FN_SILENCE = 7,
     INPUT_FN_LISTEN = 8,
     INPUT_FN_TALK_1 = 18,  // PTT of the accessory
