@@ -64,6 +64,8 @@ constinit struct {
     const DataBearerListener* bearers;
 } self{};
 
+constexpr uint32_t XON_AND_XOFF = 1 << 0x11 | 1 << 0x13;
+
 constexpr uint32_t speeds[] = {1200,  2400,   4800,  9600,  14400,  19200,
                                28800, 115200, 38400, 56000, 230400, 460800};
 
@@ -150,6 +152,10 @@ PppUnit* createUnit(DeviceObject* device) {
     ppp_set_ipcp_ouraddr(unit->ppp, &own);
     ppp_set_ipcp_hisaddr(unit->ppp, &peer);
     unit->ppp->settings.lcp_echo_interval = sock_PppEchoInterval();
+    if (self.settings.flowControl == FLOW_CONTROL_XON_XOFF) {  // the port takes these bytes itself
+        unit->ppp->lcp_wantoptions.asyncmap = XON_AND_XOFF;
+        unit->ppp->lcp_allowoptions.asyncmap = XON_AND_XOFF;
+    }
     return unit;
 }
 

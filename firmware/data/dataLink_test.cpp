@@ -11,6 +11,7 @@
 #include "hal/serial/uart.h"
 #include "netif/ppp/pppos.h"
 #include "personality/pages.h"
+#include "settings/ports.h"
 #include "sim/sim.h"
 #include "sim/testing/simNetwork.h"
 #include "sim/testing/soak.h"
@@ -80,7 +81,7 @@ struct Computer {
 class DataLink : public testing::Test {
   protected:
     void SetUp() override {
-        sim_StartDatabases(pages_Default());
+        sim_StartDatabases(pages);
         hal_InstallSerialInterrupts();
         hal_InitUartPorts();
         sim_StartTask(TASK_ID_BUSY_BEE);
@@ -105,7 +106,12 @@ class DataLink : public testing::Test {
         EXPECT_EQ(std::exchange(bearers, {}), "up at 115200, ");
     }
 
+    Personality pages = pages_Default();
     Computer computer;
+};
+
+struct DataLinkWithXoff : DataLink {
+    DataLinkWithXoff() { pages.set(dataPort_flowControl, 0, 0, FLOW_CONTROL_XON_XOFF); }
 };
 
 }  // namespace
@@ -165,6 +171,14 @@ std::string frame(const std::string& content) {
 }
 
 }  // namespace
+
+// The port takes those two for itself, and each UDP packet has one in its header.
+TEST_F(DataLinkWithXoff, NoPacketHasTheBytesOfTheFlowControl) {
+    constexpr uint32_t XON_AND_XOFF = 0xA0000;
+    expectConnection();
+    EXPECT_EQ(computer.ppp->lcp_hisoptions.asyncmap, XON_AND_XOFF);
+    EXPECT_EQ(computer.ppp->lcp_gotoptions.asyncmap, XON_AND_XOFF);
+}
 
 TEST_F(DataLink, NoiseHarmsNothing) {
     const std::string starts[] = {
