@@ -15,6 +15,7 @@
 #include "pers/lists/listSel.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/directory.h"
 #include "settings/dmrChannels.h"
 #include "settings/position.h"
 #include "settings/profiles.h"
@@ -158,20 +159,27 @@ TEST(ListTypes, StoredCallsAreUpToThreeListsInARow) {
     radio.set(profile_dtmfStatusRing, 1, 0, sim_AddRing(radio, 14, {"no digits"}, 7));
     radio.set(channelCall_channel, 0, 0, SIM_CHANNEL_DMR);
     radio.set(listCall_entry, 0, 0, 1);
+    radio.set(entry_preset, 1, 0, 8);
+    radio.set(entry_preset, 0, 0, 9);
     SimLists lists(radio);
     const ListOpenRequest selective{.type = LIST_STORED_CALLS, .channel = SIM_CHANNEL_SELECTIVE};
+    const ListOpenRequest dmr{.type = LIST_STORED_CALLS, .channel = SIM_CHANNEL_DMR};
     EXPECT_EQ(lists.items(selective), "[S1], S2, C1, P1");
     EXPECT_EQ(lists.items({.type = LIST_STORED_CALLS, .channel = SIM_CHANNEL_ANALOG}), "");
-    EXPECT_EQ(lists.items({.type = LIST_STORED_CALLS, .channel = SIM_CHANNEL_DMR}),
-              "[Workshop], Base");
+    EXPECT_EQ(lists.items(dmr), "[Workshop], Base");
     const struct {
+        ListOpenRequest list;
         int16_t move;
         uint32_t source;
         uint16_t number;
-    } cases[] = {{1, 1, 1}, {2, 0, 0}, {3, 2, 7}};
+    } cases[] = {{selective, 1, 1, 1},
+                 {selective, 2, 0, 0},
+                 {selective, 3, 2, 7},
+                 {dmr, 0, 1, 8},
+                 {dmr, 1, 0, 9}};
     for (const auto& row : cases) {
         const auto call =
-            act<ListItemDetail>(lists, selective, ListCommandRequest{.move = row.move});
+            act<ListItemDetail>(lists, row.list, ListCommandRequest{.move = row.move});
         EXPECT_EQ(std::pair(call.detailKind, call.number), std::pair(row.source, row.number));
     }
 }

@@ -350,10 +350,9 @@ constexpr ListProviderOps compositeOps = {.isEmpty = listComp_IsEmpty,
                                           .destroy = listComp_Destroy};
 
 void describeStep(const ListProviderState& step, ListItemDetail& detail) {
-    const uint16_t entry = entryOfStep(step);
     const bool ofChannel = static_cast<const StepList&>(step).link == channelCall_entry;
     detail.detailKind = ofChannel ? CALL_OF_CHANNEL : CALL_OF_SIGNALLING;
-    detail.number = ofChannel ? dbList_ValueOf(paramDb_ReadOr(entry_name, entry)) : entry;
+    detail.number = paramDb_ReadOr(entry_preset, entryOfStep(step), NONE);
 }
 
 void describeCall(const ListProviderState& ring, uint32_t command, ListItemDetail& detail) {
