@@ -121,6 +121,14 @@ TEST(ListTypes, ScanListsAndTheirMembers) {
         SIM_CHANNEL_DMR);
 }
 
+TEST(ListTypes, NobodyAddsAHiddenChannelToAScanListThatWouldNotLetHimRemoveIt) {
+    constexpr uint16_t WITH_DCS = 4;
+    Personality radio = pages_Default();
+    radio.set(channel_hidden, WITH_DCS, 0, 1);
+    SimLists lists(radio);
+    EXPECT_EQ(lists.items({.type = LIST_SCAN_NON_MEMBERS, .option = SCAN}), "[Selective]");
+}
+
 TEST(ListTypes, GroupsContactsAndStatusesOfADmrChannel) {
     Personality radio = pages_Default(2);  // unit 2002, which is no contact of its own
     radio.set(status_symbol, 0, 0, 0);

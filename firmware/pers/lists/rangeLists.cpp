@@ -437,8 +437,10 @@ ListProvider listProv_CreateNonMembers(bool wraps, uint32_t scanList) {
     return {list, &nonMemberOps};
 }
 
-bool listFlt_NotAMember(const ListProviderState& state) {
-    return !membersOf(state).find(positionOf(state), false);
+// A hidden channel couldn't be removed again.
+bool listFlt_MayBeAdded(const ListProviderState& state) {
+    const uint16_t entry = positionOf(state);
+    return !dbGet_IsEntryHidden(ChannelEntry{entry}) && !membersOf(state).find(entry, false);
 }
 
 void listProv_SendNonMemberDetail(const ListAction& action) {
