@@ -49,6 +49,7 @@ struct User {
         simPanel_Press(keys);
     }
     void endAll();
+    void writeText();  // the menus offer a last one from then on
     void playUntil(uint32_t endMs);
     std::string outcomes();
 };
@@ -204,6 +205,12 @@ void User::playUntil(uint32_t endMs) {
     scene_Silence(SELECTIVE);
 }
 
+void User::writeText() {
+    endAll();
+    port.ask(DMR, 1000);
+    choose({"Texts", "New text"}, "2 right right right");
+}
+
 std::string User::outcomes() {
     std::string all;
     for (const Wish& wish : wishes) {
@@ -282,13 +289,13 @@ TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
             User he{std::mt19937(seeds)};
             fleetUser_Note(1, "starts");
             if (told.before[0] == 0) {
-                he.outcomes();  // from now on there is a last text
+                he.writeText();
                 he.outcomes().copy(told.before, sizeof told.before - 1);
                 fleetUser_Note(1, told.before);
                 told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
             }
             he.playUntil(told.playsUntilMs);
-            if (told.starts > 1) he.outcomes();  // the last text may be lost
+            he.writeText();
             EXPECT_EQ(he.outcomes(), told.before);
             EXPECT_EQ(sim_NewErrors(), "");
         };

@@ -58,6 +58,7 @@ struct User {
         simPanel_Press("hash");
     }
     void endAll();
+    void writeText();  // the menus offer a last one from then on
     void playUntil(uint32_t endMs);
     std::string outcomes();
 };
@@ -150,6 +151,11 @@ void User::playUntil(uint32_t endMs) {
     sim_RunFor(CALM_MS);
 }
 
+void User::writeText() {
+    endAll();
+    choose({"Texts", "New text"}, "2 right right right right");
+}
+
 std::string User::outcomes() {
     static const std::regex time("[0-9][0-9]:[0-9][0-9]");
     std::string all;
@@ -185,8 +191,9 @@ constexpr std::string_view kept =
     " system plan ownPrefix firstUnit lastUnit firstGroup lastGroup longUnits longGroups unit"
     " lowestUnit highestUnit lowestGroup highestGroup labelClass homeZone homePolicy homeMode"
     " homeNumber keyState key address ipOn leftKey style controlTimeslot otapOn lowest highest"
-    " otapProfile registerSeconds startsTrunked startsIn fixedSystem idleMinutes accessoryKind "
-    "kind callsFirst ";
+    " otapProfile registerSeconds startsTrunked startsIn fixedSystem textCoding supervision "
+    "idleMinutes accessoryKind "
+    "kind callsFirst mayEditGroups ";
 
 void compare(SimSystem system) {
     sim_PlaySeeds(2, [system](uint32_t seed) {
@@ -207,13 +214,13 @@ void compare(SimSystem system) {
             User he{site, terminal, system == SIM_DMR, std::mt19937(seeds)};
             fleetUser_Note(1, "starts");
             if (told.before[0] == 0) {
-                he.outcomes();  // from now on there is a last text
+                he.writeText();
                 he.outcomes().copy(told.before, sizeof told.before - 1);
                 fleetUser_Note(1, told.before);
                 told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
             }
             he.playUntil(told.playsUntilMs);
-            if (told.starts > 1) he.outcomes();  // the last text may be lost
+            he.writeText();
             EXPECT_EQ(he.outcomes(), told.before);
             EXPECT_EQ(sim_NewErrors(), "");
         };
