@@ -135,6 +135,39 @@ constexpr struct Wish {
     {"application's status", DMR, [](User& he) { he.application.sendStatus("dmr-unit:2002", 1); },
      true},
     {"application's call", DMR, [](User& he) { he.application.dial("dmr-unit:2002"); }},
+    {"contact's status", DMR,
+     [](User& he) {
+         he.choose({"Contacts", "Base", "Send status", "Busy"});
+     },
+     true},
+    {"contact's alert", DMR,
+     [](User& he) {
+         he.choose({"Contacts", "Base", "Services", "Call alert"});
+     },
+     true},
+    {"channel", PLAIN,
+     [](User& he) {
+         he.choose({"Channels", "CTCSS"});
+     }},
+    {"channel's number", PLAIN,
+     [](User& he) {
+         he.goHome();
+         simPanel_Press("3 right");
+     }},
+    {"zone", PLAIN,
+     [](User& he) {
+         he.choose({"Zones", "Region"});
+     }},
+    {"scroll key", PLAIN,
+     [](User& he) {
+         he.goHome();
+         simPanel_Press("down");
+     }},
+    {"last text", DMR,
+     [](User& he) {
+         he.choose({"Texts", "Last text"}, "right right right");
+     },
+     true},
     {"speech", PLAIN, [](User&) {}},
 };
 
