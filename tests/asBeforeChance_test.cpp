@@ -1,10 +1,14 @@
-// A user, a controller and an application call, write and ask for what they can, on all kinds of
-// channels. They do so at any moment, break it off, and do other things. A minute later each of
-// these deeds has the same outcome on the air and on the display as in the new radio, whatever its
-// settings are.
+// A user, a controller, an application and a colleague call, write and ask for what they can, on all
+// kinds of channels. They do so at any moment, break it off, and do other things. A minute later each
+// of these deeds has the same outcome on the air, on the display and for the colleague as in the new
+// radio, whatever its settings are.
+#include <cstring>
 #include <random>
+#include <set>
+#include <sstream>
+#include <utility>
 
-#include "platform/osClock.h"
+#include "pers/records/inbox.h"
 #include "settings/directory.h"
 #include "settings/position.h"
 #include "sim/air/air.h"
@@ -25,7 +29,16 @@ namespace {
 constexpr uint32_t PLAYS_MS = 180'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500,
                    ENDS_MS = 15'000;
 
+// The radio's colleague, unit 2, does what he is told, and says what his port has told him.
+struct Desk {
+    unsigned orders;
+    char order[40];  // a controller's command; empty: he talks
+    char heard[400];
+    bool isOver;
+};
+
 struct User {
+    Desk& desk;
     std::mt19937 chance;
     SimController port{};
     SimApplication application{};
@@ -48,8 +61,22 @@ struct User {
         }
         simPanel_Press(keys);
     }
+    void order(const char* command) {
+        strcpy(desk.order, command);
+        desk.heard[0] = 0;
+        desk.orders++;
+    }
+    // In any order, but for what only says that the channel is busy.
+    std::string told() const {
+        std::istringstream all(desk.heard);
+        std::set<std::string> frames;
+        for (std::string frame; all >> frame;) frames.insert(frame);
+        std::string text;
+        for (const std::string& frame : frames)
+            if (frame != "p05" && frame != "p06") text += " " + frame;
+        return text;
+    }
     void endAll();
-    void writeText();  // the menus offer a last one from then on
     void playUntil(uint32_t endMs);
     std::string outcomes();
 };
@@ -72,11 +99,6 @@ constexpr struct Wish {
      [](User& he) {
          he.choose({"Contacts", "Base", "Call"});
      }},
-    {"contact's text", DMR,
-     [](User& he) {
-         he.choose({"Contacts", "Base", "Write text"}, "2 right");
-     },
-     true},
     {"group's contact", DMR,
      [](User& he) {
          he.choose({"Contacts", "Workshop", "Call"});
@@ -163,12 +185,15 @@ constexpr struct Wish {
          he.goHome();
          simPanel_Press("down");
      }},
-    {"last text", DMR,
-     [](User& he) {
-         he.choose({"Texts", "Last text"}, "right right right");
-     },
-     true},
     {"speech", PLAIN, [](User&) {}},
+    {"colleague's speech", PLAIN, [](User& he) { he.order(""); }, true},
+    {"colleague's speech on DMR", DMR, [](User& he) { he.order(""); }, true},
+    {"colleague's call by tones", TONES, [](User& he) { he.order("d012345-12346"); }},
+    {"colleague's status by tones", TONES, [](User& he) { he.order("d012345-123461"); }, true},
+    {"colleague's alert", DMR, [](User& he) { he.order("d912001"); }, true},
+    {"colleague's check", DMR, [](User& he) { he.order("d922001"); }, true},
+    {"colleague's status", DMR, [](User& he) { he.order("d98200101"); }, true},
+    {"colleague's text", DMR, [](User& he) { he.order("s0500002001Hello"); }, true},
 };
 
 constexpr void (*deeds[])(User& he) = {
@@ -215,8 +240,10 @@ void hear(const AirMessage& message) {
 void User::endAll() {
     panel_Do("talk off");
     port.ask("f22", 3000);
+    order("c");
     for (int i = 0; i < 3; i++) port.ask("c", 300);
     application.hangUp();
+    osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
     goHome();
     if (simPanel_Text().find("Scan") != std::string::npos) simPanel_Press("f2");
     sim_RunFor(CALM_MS);
@@ -238,16 +265,11 @@ void User::playUntil(uint32_t endMs) {
     scene_Silence(SELECTIVE);
 }
 
-void User::writeText() {
-    endAll();
-    port.ask(DMR, 1000);
-    choose({"Texts", "New text"}, "2 right right right");
-}
-
 std::string User::outcomes() {
     std::string all;
     for (const Wish& wish : wishes) {
         endAll();
+        order(wish.channel);
         port.ask(wish.channel, 1000);
         sent.clear();
         wish.begin(*this);
@@ -256,10 +278,10 @@ std::string User::outcomes() {
         if (!wish.isRequest) panel_Do("talk on");
         sim_RunFor(TALKS_MS);
         all += std::string(wish.name) + ": ";
-        if (!wish.isRequest) all += simPanel_Text() + " > ";
+        all += simPanel_Text() + " > ";
         panel_Do("talk off");
         sim_RunFor(ENDS_MS);
-        all += simPanel_Text() + sent + "\n";
+        all += simPanel_Text() + sent + ";" + told() + "\n";
     }
     endAll();
     return all;
@@ -284,6 +306,24 @@ Personality program() {
         record++;
     }
     return pages;
+}
+
+void serve(Desk& desk) {
+    SimController port;
+    for (unsigned done = 0; !desk.isOver; sim_RunFor(40)) {
+        const std::string told = port.heard();
+        if (strlen(desk.heard) + told.size() + 2 < sizeof desk.heard && !told.empty())
+            strcat(strcat(desk.heard, " "), told.c_str());
+        if (std::exchange(done, desk.orders) == desk.orders) continue;
+        osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
+        if (desk.order[0] != 0) {
+            port.send(desk.order);
+            continue;
+        }
+        panel_Do("talk on");
+        sim_RunFor(OUTCOME_MS + TALKS_MS);
+        panel_Do("talk off");
+    }
 }
 
 struct Kept {  // over the radio's starts
@@ -313,25 +353,32 @@ TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
         Personality pages = program();
         SCOPED_TRACE(seed % 3 == 0 ? "" : sim_ChangeSettings(pages, {tables, kept, 6}, chance));
         const FleetMemory<Kept> memory;
+        const FleetMemory<Desk> deskMemory;
+        Desk& desk = *deskMemory.records;
         Kept& told = *memory.records;
         const auto live = [&] {
             sim_RunFor(2000);
             sim_NewErrors();
             air_Listen(hear);
             std::seed_seq seeds{seed, told.starts++};
-            User he{std::mt19937(seeds)};
+            User he{desk, std::mt19937(seeds)};
             fleetUser_Note(1, "starts");
             if (told.before[0] == 0) {
-                he.writeText();
                 he.outcomes().copy(told.before, sizeof told.before - 1);
                 fleetUser_Note(1, told.before);
                 told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
             }
             he.playUntil(told.playsUntilMs);
-            he.writeText();
             EXPECT_EQ(he.outcomes(), told.before);
+            desk.isOver = true;
             EXPECT_EQ(sim_NewErrors(), "");
         };
-        sim_Fleet({{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }}}, seed);
+        const auto colleague = [&] {
+            sim_StartRadio();
+            serve(desk);
+        };
+        sim_Fleet(
+            {{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }}, {colleague}},
+            seed);
     });
 }
