@@ -283,6 +283,7 @@ TEST(DmrCalls, TheHomeScreenNamesTheGroupThatAComputerHasChosen) {
         for (const auto& [command, shown] :
              {std::pair("d8102", "DMR direct / Group 102 / Zones  Menu"),
               {"d8250", "DMR direct / 250 / Zones  Menu"},  // it stands on no list
+              {"d816777215", "DMR direct / Everybody / Zones  Menu"},
               {"d8101", "DMR direct / Digital / Zones  Menu"}}) {
             port.ask(command, 500);
             EXPECT_EQ(simPanel_Text(), shown);

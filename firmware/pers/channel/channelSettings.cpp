@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/persDmr.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/channelNotices.h"
@@ -187,7 +188,8 @@ bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name) {
     const uint32_t number = keptGroup();
     const bool hasName = group < paramDb_RecordCount(table_group) &&
                          readGroupName(paramDb_ReadField(group_list, group), number, name);
-    if (!hasName) name->length = baseLib_U32ToDecimalString(number, name->text, sizeof name->text);
+    const bool isNumber = !hasName && number != DMR_ALL_CALL;
+    if (isNumber) name->length = baseLib_U32ToDecimalString(number, name->text, sizeof name->text);
     return true;
 }
 

@@ -44,7 +44,7 @@ void profSet_ClearChannel();
 // channel, wherever the radio has been by itself meanwhile.
 uint16_t profSet_ChosenGroup(ChannelEntry channel);
 bool profSet_HasChosenGroup(ChannelEntry channel);  // also if he has chosen the channel's own
-// False: it is the channel's own. Also in the user interface's task.
+// False: it is the channel's own. An empty name: everybody. Also in the user interface's task.
 bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name);
 void profSet_OnValueMessage(const ChannelValue& choice);
 void profSet_ChooseNumber(ChannelEntry channel, uint32_t group);

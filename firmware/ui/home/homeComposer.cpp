@@ -51,10 +51,14 @@ void showName(const char* name, uint32_t number) {
 
 // Whoever talks now means the channel's own group, unless he reads another one.
 bool showOtherGroup(ChannelEntry channel) {
-    CountedText<99> group;
-    const bool callsOther = profSet_ReadOtherGroup(channel, &group);
-    if (callsOther) widget_SetRowB(group.text);
-    return callsOther;
+    CountedText<99> group{};
+    if (!profSet_ReadOtherGroup(channel, &group)) return false;
+    if (group.length == 0) {
+        widget_SetRowBText(TEXT_EVERYBODY);
+    } else {
+        widget_SetRowB(group.text);
+    }
+    return true;
 }
 
 void showChannel() {
