@@ -1405,14 +1405,32 @@ TEST(Position, AScanGoesOnBehindAReport) {
     }
 }
 
+void scanAndReportOnRepeater(Personality& pages) {
+    pages.set(powerUp_channel, 0, 0, REPEATER);
+    pages.set(channel_profile, REPEATER, 0, recordOf(pages, "profile", "Tracked"));
+    pages.set(channel_reportTo, REPEATER, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+    scene_SetMembers(pages, LIST_SCAN, {REPEATER, SIMPLEX});
+}
+
+TEST(Position, PttRightBehindAScanningRadiosReportReachesWhomItHasHeardLast) {
+    const SimSite repeater("analog");  // still on air then
+    const auto scans = [](ScriptedRadio&) {
+        scene_HearInScan(LIST_SCAN, SIMPLEX);
+        for (uint32_t ms = 1000; ms <= 2400; ms += 200) {
+            sim_RunFor(6000);
+            SimClient().post("location/v0");
+            sim_RunFor(ms);
+            buttons_Talk(true);
+            sim_RunFor(500);
+            EXPECT_EQ(scene_Transmits(), "Simplex") << ms;
+            buttons_Talk(false);
+        }
+    };
+    sim_Fleet({tracking(scans, scanAndReportOnRepeater)});
+}
+
 TEST(Position, AScanGoesOnBehindAReportAlsoWhereARepeaterIsStillOnAir) {
     const SimSite repeater("analog");
-    const auto onRepeater = [](Personality& pages) {
-        pages.set(powerUp_channel, 0, 0, REPEATER);
-        pages.set(channel_profile, REPEATER, 0, recordOf(pages, "profile", "Tracked"));
-        pages.set(channel_reportTo, REPEATER, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
-        scene_SetMembers(pages, LIST_SCAN, {REPEATER, SIMPLEX});
-    };
     for (const bool isOwn : {false, true}) {
         SCOPED_TRACE(isOwn);
         const auto reportsIf = [](bool reports) {
@@ -1430,8 +1448,8 @@ TEST(Position, AScanGoesOnBehindAReportAlsoWhereARepeaterIsStillOnAir) {
             sim_RunUntil(19'000);
             EXPECT_TRUE(persScan_IsStopped());  // for the answer to what he has said
         };
-        sim_Fleet({tracking([&](ScriptedRadio&) { reportsIf(!isOwn); }, onRepeater),
-                   tracking(scans, onRepeater)});
+        sim_Fleet({tracking([&](ScriptedRadio&) { reportsIf(!isOwn); }, scanAndReportOnRepeater),
+                   tracking(scans, scanAndReportOnRepeater)});
     }
 }
 

@@ -832,6 +832,11 @@ void convScan_GoTo(ChannelEntry channel) {
     // The user's own one needn't be scanned.
     const ScanEntryRef selected = convScanList_SelectedChannel();
     if (!self.requested.exists() && channel == selected.channel) self.requested = selected;
+    // A repeater is still on air behind a position, and nobody is there.
+    const bool isBehindReport = self.stand.untilMs == 0 && hasHeardReport();
+    if (channel == SCAN_NO_CHANNEL && !isThere && isBehindReport) {
+        self.requested = self.stand.before;
+    }
     self.stand.reportMs = 0;  // he may be answered
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
