@@ -242,6 +242,20 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
     }));
 }
 
+TEST(Bluetooth, ADeviceMayHaveAPinOfItsOwn) {
+    Personality pages = pages_Default();
+    pages.set(pairingCode_name, 1, "Headset");
+    pages.set(pairingCode_code, 1, "1234");
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        btPeers_Find("Headset")->pin = "1234";
+        btPeers_Find("Laptop")->pin = "0000";  // as all others
+        for (const char* name : {"Headset", "Laptop"}) {
+            choose(name);
+            EXPECT_TRUE(isConnected(name)) << name;
+        }
+    }));
+}
+
 TEST(Bluetooth, WhoeverAnswersACallPairsNoStranger) {
     const auto isCalled = [](bool asksBefore) {
         sim_StartRadio();
