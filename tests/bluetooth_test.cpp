@@ -242,6 +242,25 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
     }));
 }
 
+TEST(Bluetooth, AtTheStartTheUserSaysWhoMayConnect) {
+    Personality pages = pages_Default();
+    pages.set(bluetooth_mode, 0, 0, BT_MODE_WALKS);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        choose("Headset");
+        ASSERT_TRUE(isConnected("Headset"));
+    }));
+    for (const bool may : {false, true}) {
+        EXPECT_TRUE(sim_WithSameRadio([=] {
+            for (BtPeer& peer : btPeers_All()) peer.near = true;
+            ASSERT_TRUE(simPanel_WaitFor("Let Headset")) << simPanel_Text();
+            simPanel_Press(may ? "right" : "left");
+            for (int i = 0; i < 30; i++, sim_RunFor(100))
+                ASSERT_FALSE(simPanel_Text().starts_with("Could not")) << may;
+            EXPECT_EQ(isConnected("Headset"), may);
+        }));
+    }
+}
+
 TEST(Bluetooth, ADeviceMayHaveAPinOfItsOwn) {
     Personality pages = pages_Default();
     pages.set(pairingCode_name, 1, "Headset");

@@ -131,7 +131,9 @@ BtProgress walk() {
     }
     const BtDeviceRecord* device = bt_WalkNext();
     if (device == nullptr) {
-        btMgr_Event(BT_EVENT_ALL_TRIED, 0, self.walkConnected);
+        // Whoever has let none of them connect knows that none is.
+        const bool isRefused = self.activity == BT_WALK_DECIDED && self.walkConnected == 0;
+        if (!isRefused) btMgr_Event(BT_EVENT_ALL_TRIED, 0, self.walkConnected);
         return BT_DONE;
     }
     if (device->walkMark != BT_WALK_ASK) return btMgr_Serve(device->address);
