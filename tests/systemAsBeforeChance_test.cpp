@@ -193,7 +193,7 @@ constexpr std::string_view kept =
     " homeNumber keyState key address ipOn leftKey style controlTimeslot otapOn lowest highest"
     " otapProfile registerSeconds startsTrunked startsIn fixedSystem textCoding supervision "
     "idleMinutes accessoryKind "
-    "kind callsFirst mayEditGroups ";
+    "kind callsFirst mayEditGroups directory holdSeconds ";
 
 void compare(SimSystem system) {
     sim_PlaySeeds(2, [system](uint32_t seed) {
