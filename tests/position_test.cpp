@@ -1571,8 +1571,8 @@ TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
     };
     for (const bool isOwn : {false, true}) {
         SCOPED_TRACE(isOwn);
-        const auto reportsIf = [](bool reports) {
-            sim_RunUntil(16'500);
+        const auto reportsIf = [=](bool reports) {
+            sim_RunUntil(isOwn ? 17'000 : 16'500);  // the own one is over once the scan would go on
             if (reports) SimClient().post("location/v0");
             sim_RunUntil(19'000);
         };
@@ -1587,6 +1587,9 @@ TEST(Position, AScanWaitsForAnAnswerNoLongerBecauseSomebodyReports) {
             EXPECT_TRUE(persScan_IsStopped());
             reportsIf(isOwn);
             EXPECT_FALSE(persScan_IsStopped());
+            buttons_Talk(true);
+            sim_RunFor(300);
+            EXPECT_EQ(scene_Transmits(), "Tracking");
         };
         sim_Fleet({tracking(calls), tracking(scans, hasScan)});
     }

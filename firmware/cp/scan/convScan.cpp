@@ -320,8 +320,10 @@ void convScan_DeferOrPost(ConvScanEvent event);
 void waitAsBefore() {
     const uint64_t nowMs = osClock_Milliseconds();
     if (self.stand.untilMs == 0) answerAsBefore();
-    if (nowMs >= self.stand.untilMs) return convScan_DeferOrPost(SCAN_EV_GO_ON);
-    convScan_ResumeTimerRun(static_cast<uint32_t>(self.stand.untilMs - nowMs));
+    const bool isOver = nowMs >= self.stand.untilMs;
+    const bool isAboutToStand = self.machine.event != MACHINE_EVENT_NONE;  // and can't leave yet
+    if (isOver && !isAboutToStand) return convScan_DeferOrPost(SCAN_EV_GO_ON);
+    convScan_ResumeTimerRun(isOver ? 1 : static_cast<uint32_t>(self.stand.untilMs - nowMs));
 }
 
 void convScan_ResumeTimerEvaluate() {
