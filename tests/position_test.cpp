@@ -1688,8 +1688,9 @@ TEST(Position, ReportsFromAnotherAnalogChannelCoverNoneThere) {
         pages.set(reportTriggers_everySeconds, 0, 0, 30);
         pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
         pages.set(channel_reportChannel, tracking, 0, SIMPLEX);
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER});
     };
-    const auto drives = [](ScriptedRadio&) { sim_RunUntil(62'000); };
     const auto talks = [](ScriptedRadio&) { simDmr_Talk(20'000, 40'000); };
     const auto dispatcher = [](ScriptedRadio& port) {
         const std::string heard = reportsIn(writtenUntil(port, 62'000));
@@ -1699,10 +1700,17 @@ TEST(Position, ReportsFromAnotherAnalogChannelCoverNoneThere) {
         EXPECT_GE(vehicles, VEHICLES - 1) << heard;
     };
     const auto isThere = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SIMPLEX); };
-    std::vector<FleetRadio> radios(VEHICLES, tracking(drives, reports));
-    radios.push_back(tracking(talks));
-    radios.push_back(tracking(dispatcher, isThere));
-    sim_Fleet(radios, 1);
+    for (const bool scans : {false, true}) {
+        SCOPED_TRACE(scans);
+        const auto drives = [=](ScriptedRadio&) {
+            if (scans) scene_StartScan(LIST_SCAN);
+            sim_RunUntil(62'000);
+        };
+        std::vector<FleetRadio> radios(VEHICLES, tracking(drives, reports));
+        radios.push_back(tracking(talks));
+        radios.push_back(tracking(dispatcher, isThere));
+        sim_Fleet(radios, 1);
+    }
 }
 
 // A report that meets others' data on the channel for that comes back later.

@@ -148,7 +148,8 @@ void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
     char block[ADDRESS_SIZE + sizeof frame.items];
     const char* end = std::ranges::copy(frame, std::copy_n(address, ADDRESS_SIZE, block)).out;
     self.hasReported = true;
-    self.host->sendReport({place, channel, posReport_GetLeadMs(), {block, end}, slot.reportType});
+    self.host->sendReport(
+        {place, channel, posReport_GetLeadMs(), {block, end}, slot.reportType, !slot.done});
 }
 
 // --- By the clock

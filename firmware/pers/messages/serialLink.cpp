@@ -176,12 +176,12 @@ void awaitPause(const Transmission& message) {
 }
 
 bool isPosition(SdlMode mode) {
-    return mode == SDL_BY_POSITION || mode == SDL_BY_POSITION_WITH_SPEECH;
+    return mode >= SDL_BY_POSITION && mode <= SDL_BY_POSITION_WITH_SPEECH;
 }
-// On an analog channel a scanning radio may answer somebody whose carrier is still there.
+// Whoever has asked on an analog channel waits, and his carrier may still be there.
 bool waitsElsewhere(SdlMode mode) {
-    return isPosition(mode) && isElsewhere() && !pers_AreBothFlagsSet() &&
-           (isOnDmr() || !persScan_IsActive());
+    const bool isAwaited = mode == SDL_BY_POSITION_ASKED_FOR && !isOnDmr();
+    return isPosition(mode) && !isAwaited && isElsewhere() && !pers_AreBothFlagsSet();
 }
 
 bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
