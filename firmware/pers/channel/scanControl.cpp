@@ -396,10 +396,19 @@ void persScan_OnFinished(uint8_t slot, Requester requester, Requester successor)
     }
 }
 
+// Also as a priority channel.
+bool talksOnChosen() {
+    const auto isChosen = [](ParamField priority) {
+        return paramDb_ReadField(priority, self.list) == SCAN_LIST_PRIORITY1_SELECTED;
+    };
+    return talksOn(SCAN_LIST_TALK_ON_SELECTED) ||
+           (talksOn(SCAN_LIST_TALK_ON_PRIORITY1) && isChosen(scanList_priority1)) ||
+           (talksOn(SCAN_LIST_TALK_ON_PRIORITY2) && isChosen(scanList_priority2));
+}
+
 void takeMember(ChannelEntry entry) {
     osMsg_Send(TASK_ID_CP, ScanTakeMember{.channel = entry});
-    ChannelEntry ofList;
-    if (!dbGet_FindTalkEntry(self.list, &ofList)) persScan_SetCurrentChannel(entry);
+    if (talksOnChosen()) persScan_SetCurrentChannel(entry);
 }
 
 void announceStop(const ScanStands& event) {
