@@ -13,21 +13,13 @@
 
 namespace {
 
+constexpr int BAD_ACTION = 1536;
 constexpr uint16_t HEADSET_KEY = 2;  // record of the headset's talk key
 
 enum Selector : uint32_t { SELECTOR_ALL_OTHERS, SELECTOR_THIS_VENDOR };
 constexpr uint16_t NO_PROFILE = 0xFFFF;
 
-enum Action : uint32_t {
-    ACTION_TALK,
-    ACTION_KEY_9,
-    ACTION_KEY_10,
-    ACTION_KEY_3,
-    ACTION_KEY_4,
-    ACTION_NONE,
-    ACTION_COUNT,
-};
-constexpr uint32_t keyOf[ACTION_COUNT] = {0, 9, 10, 3, 4, 0};
+constexpr uint32_t keyOf[] = {0, 9, 10, 3, 4};  // of each action
 
 struct KeyString {
     bool pressed;
@@ -98,9 +90,9 @@ void postKey(uint32_t action, bool pressed) {
 }
 
 void dispatch(const KeyString& string) {
-    if (string.action >= ACTION_COUNT) sysErr_FatalStop(string.action, ACTION_COUNT);
-    if (string.action == ACTION_NONE) return;
-    if (string.action != ACTION_TALK) return postKey(string.action, string.pressed);
+    if (string.action > ACCESSORY_KEY_ACTION_NONE) sysErr_Record(BAD_ACTION, string.action);
+    if (string.action >= ACCESSORY_KEY_ACTION_NONE) return;
+    if (string.action != ACCESSORY_KEY_ACTION_TALK) return postKey(string.action, string.pressed);
     if (!self.connectsFirst || self.link == nullptr || self.link->isUp()) {
         accKey_PostTalkRequest(string.pressed);
     } else if (string.pressed) {
@@ -158,8 +150,9 @@ uint32_t accKey_OnReceive(uint64_t deviceAddress, ByteFifo* fifo) {
 
 void accKey_OnLinkClosed(uint64_t deviceAddress) {
     if (deviceAddress != self.device || deviceAddress == 0) return;
-    if (self.held & 1 << ACTION_TALK) accKey_PostTalkRequest(false);
-    for (uint32_t action = ACTION_TALK + 1; action < ACTION_NONE; action++) {
+    if (self.held & 1 << ACCESSORY_KEY_ACTION_TALK) accKey_PostTalkRequest(false);
+    for (uint32_t action = ACCESSORY_KEY_ACTION_LOUDER; action < ACCESSORY_KEY_ACTION_NONE;
+         action++) {
         if (self.held >> action & 1) postKey(action, false);  // else the volume would go on rising
     }
     clear();
@@ -173,7 +166,7 @@ void accKey_UpdateMode() {
 }
 
 void accKey_PostTalkRequest(bool pressed) {
-    noteHeld(ACTION_TALK, pressed);
+    noteHeld(ACCESSORY_KEY_ACTION_TALK, pressed);
     TalkRequest request{};
     request.released = !pressed;
     request.source = TALK_KEY_HEADSET;

@@ -23,9 +23,13 @@ struct KeyRow {
     uint32_t action;
 };
 constexpr KeyRow keys[] = {
-    {1, 0, "X", 1},      // of all others
-    {2, 0, "PTT=P", 0},  // of this vendor
-    {2, 1, "PTT=R", 0}, {2, 0, "PTT=PP", 3}, {2, 1, "K", 4}, {2, 0, "K", 3},
+    {1, 0, "X", ACCESSORY_KEY_ACTION_LOUDER},  // of all others
+    {1, 0, "Z", 6},                            // no such action
+    {2, 0, "PTT=P", 0},                        // of this vendor
+    {2, 1, "PTT=R", 0},
+    {2, 0, "PTT=PP", 3},
+    {2, 1, "K", 4},
+    {2, 0, "K", 3},
 };
 
 Personality radioWithAccessories() {
@@ -93,5 +97,5 @@ TEST(AccessoryKeys, StringsOfTheAccessoryBecomeKeys) {
     accKey_OnLinkClosed(HEADSET);
     EXPECT_EQ(std::exchange(told, {}), "talk- 3- ");  // nobody else would release them
     accKey_LoadTable(STRANGER);
-    EXPECT_EQ(line.toldAfter(STRANGER, "XK"), "9+ ");
+    EXPECT_EQ(line.toldAfter(STRANGER, "XKZ"), "9+ ");
 }
