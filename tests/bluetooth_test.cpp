@@ -6,6 +6,7 @@
 
 #include "bluetooth/devices/btManager.h"
 #include "bluetooth/devices/btVisibility.h"
+#include "hal/controls/volume.h"
 #include "pers/core/everyMode.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -161,6 +162,18 @@ TEST(Bluetooth, AHeadsetTalksForAsLongAsItsButtonIsHeld) {
             panel(step.command, 1000);
             EXPECT_EQ(rfBlock_OnAir().keyed, step.transmits) << "step " << &step - steps;
         }
+    }));
+}
+
+TEST(Bluetooth, AHeadsetsVolumeKeyBeginsWhereTheKnobStands) {
+    Personality pages = pages_Default();
+    for (size_t key : {0, 1}) pages.set(accessoryKey_action, key, 0, ACCESSORY_KEY_ACTION_SOFTER);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        choose("Headset");
+        const int before = vol_Level();
+        panel("bt talk Headset on", 60);
+        panel("bt talk Headset off");
+        EXPECT_EQ(vol_Level(), before - 16);
     }));
 }
 

@@ -60,7 +60,7 @@ void paintLevel(PwGc& gc) {
 }
 
 void stepLevel(int step) {
-    self.level = static_cast<uint8_t>(std::clamp<int>(self.level + step, 0, LEVEL_MOST));
+    self.level = static_cast<uint8_t>(std::clamp<int>(vol_Level() + step, 0, LEVEL_MOST));
     vol_PostOverride(self.level, KNOB_TAKES_OVER_PERCENT);
 }
 
