@@ -236,6 +236,7 @@ void hunt_EnterPayloadPhase() {
     hunt_StopBusySyncTimer();
     hunt_SetCallPhase(HUNT_CALL_PAYLOAD);
     hunt_OpsLeaveControl();
+    if (isIn(HUNT_REGISTERS)) hunt_OpsAbortRegistration();  // it begins anew behind the call
     if (!triesChannels()) stopWatchingChannel();
     hunt_ResetSignalAverage();
 }

@@ -354,6 +354,23 @@ TEST(HuntMachine, TheUsersHuntWaitsForTheEndOfACall) {
     EXPECT_NE(huntScene_Trace({"PREF HUNT"}), "");
 }
 
+// A hunt would close the call's channel, and never learn that it is closed.
+TEST(HuntMachine, ACallThatComesAmidARegistrationGoesOnWithoutIt) {
+    constexpr uint16_t SITE = 5 | HUNT_KEY_SLOT_1;
+    start(SIM_DMR, {{SITE, {-600}}});
+    ASSERT_EQ(channelAfter(2000), SITE);
+    self.sites[SITE].answer = REGISTRATION_NO_ANSWER;
+    hunt_PostForceReg(SITE, REGISTRATION_ON_DEMAND);
+    hunt_PostCall();
+    hunt_PostPayloadCall();
+    huntScene_Trace();
+    sim_RunFor(20'000);
+    EXPECT_EQ(huntScene_Trace({"SA Huntg"}), "");
+    self.sites[SITE].answer = REGISTRATION_ACCEPTED;
+    hunt_PostCallEnd(0);
+    EXPECT_EQ(channelAfter(2000), SITE);
+}
+
 TEST(HuntMachine, OnDmrItFindsTheOtherTimeslotAndSaysGoodbye) {
     start(SIM_DMR, {{5 | HUNT_KEY_SLOT_1, {-600}}}, [](Personality& pages) {
         pages.set(huntingOptions_controlTimeslot, SIM_DMR, 0,
