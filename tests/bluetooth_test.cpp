@@ -19,7 +19,9 @@
 #include "sim/bluetooth/btPeers.h"
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
+#include "sim/testing/eachStart.h"
 #include "sim/testing/fleetHealth.h"
+#include "sim/testing/fleetMemory.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simBoot.h"
@@ -253,6 +255,23 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
         panel("bt connect Laptop", 2000);
         EXPECT_TRUE(modemAnswers());
     }));
+}
+
+TEST(Bluetooth, AHeadsetOutlivesAnEngineStartButWaitsForTheNextUser) {
+    const FleetMemory<unsigned> starts;
+    const auto driver = [&] {
+        constexpr const char* BREAKS[] = {"ignition off 1000", "ignition off 9000",
+                                          "ignition off 1000"};
+        constexpr bool isBack[] = {false, true, false, false};
+        const unsigned start = starts.records[0]++;
+        btPeers_Find("Headset")->near = true;
+        sim_RunFor(5000);
+        EXPECT_EQ(isConnected("Headset"), isBack[start]) << start;
+        if (start == 0) choose("Headset");
+        if (start < std::size(BREAKS)) eachStart_GoOff(BREAKS[start]);
+    };
+    sim_Fleet({{[&] { eachStart_Run(driver); },
+                [](Personality& pages) { pages.set(bluetooth_mode, 0, 0, BT_MODE_BY_HAND); }}});
 }
 
 TEST(Bluetooth, AtTheStartTheUserSaysWhoMayConnect) {

@@ -447,7 +447,7 @@ void onPowerDown(void (*done)()) {
 
 }  // namespace
 
-void btMgr_Start(bool fromStoredStartMode) {
+void btMgr_Start(bool hasSameUser) {
     if (self.started || !paramDb_IsLoaded(1)) sysErr_FatalStop(self.started);
     if (!powerDown_RegisterClient(onPowerDown)) return;
     self.started = true;
@@ -460,8 +460,8 @@ void btMgr_Start(bool fromStoredStartMode) {
     loadMode();
     btMgr_ReportStatus();
 
+    const bool isMarked = takeConnectAtStart() && hasSameUser;
     // With nobody to connect the stack stays off, and its serial port free.
-    const bool isMarked = fromStoredStartMode && takeConnectAtStart();
     if (hasCandidates && (isMarked || self.stored.mode == BT_MODE_RECONNECTS)) {
         self.kind = BT_KIND_AT_START;
     } else if (self.stored.mode == BT_MODE_WALKS && !bt_Devices().empty()) {

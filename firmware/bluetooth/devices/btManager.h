@@ -63,7 +63,7 @@ enum BtEvent : uint32_t {
 
 enum BtProgress : uint32_t { BT_NOT_BEGUN = 0, BT_DONE = 2, BT_UNDER_WAY = 5 };
 
-void btMgr_Start(bool fromStoredStartMode);
+void btMgr_Start(bool hasSameUser);
 [[nodiscard]] bool btMgr_Request(BtKind kind, BtDeviceAddress address = 0);  // false: refused
 void btMgr_Continue();
 void btMgr_Event(BtEvent event, BtDeviceAddress address = 0, uint32_t count = 0);

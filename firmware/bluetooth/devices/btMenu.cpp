@@ -177,10 +177,10 @@ bool serve(const BluetoothRequest& request) {
 
 }  // namespace
 
-void btReq_Handle(const BluetoothRequest& request, bool fromStoredStartMode) {
+void btReq_Handle(const BluetoothRequest& request, bool hasSameUser) {
     if (request.operation == BT_MENU_START && !std::exchange(self.started, true)) {
         btReq_RestoreDeviceList();
-        btMgr_Start(fromStoredStartMode);
+        btMgr_Start(hasSameUser);
     } else if (!self.started || !serve(request)) {
         btMgr_Tell(BT_NEWS_REFUSED);
     }

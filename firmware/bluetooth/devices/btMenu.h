@@ -3,7 +3,7 @@
 #pragma once
 #include "pers/interface/bluetoothMessages.h"
 
-void btReq_Handle(const BluetoothRequest& request, bool fromStoredStartMode);
+void btReq_Handle(const BluetoothRequest& request, bool hasSameUser);
 void btReq_SaveDeviceList();
 
 bool btReq_IsBluetoothLinkActive();

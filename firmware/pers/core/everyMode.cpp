@@ -282,7 +282,10 @@ constexpr MsgRow messages[] = {
     on<PERS_REQUEST_AVAILABILITY, [] { ioLoHp_ReportAvailability(1); }>,
     on<FunctionKeyRequest::ID, api_HandleRequest1D21>,
     on<BluetoothRequest::ID,
-       [](const BluetoothRequest& request) { btReq_Handle(request, sysman_GetStartFlag()); }>,
+       [](const BluetoothRequest& request) {
+           // The user is the same behind his change of mode, and behind an engine start.
+           btReq_Handle(request, sysman_GetStartFlag() || sysman_GoesOn());
+       }>,
     on<PERS_REQUEST_REFRESH, onRefresh>,
     on<RecordControl::ID, pers_OnRecordControl>,
     on<FixedFunctionRequest::ID, api_HandleRequest1D52>,
