@@ -370,8 +370,8 @@ void hunt_OnBhSample(HuntRequest request) {
             return lookOut(HUNT_VOTES, request);
     } else if (isTuning() && kind != HUNT_KIND_IN_CALL) {
         self.pendingHunt = request;
-    } else if (isUsers && hunt_IsPayloadPhase()) {
-        self.pendingHunt = request;  // until the call is over
+    } else if (hunt_IsPayloadPhase() && kind != HUNT_KIND_IN_CALL) {
+        self.pendingHunt = request;  // until the call is over: a hunt would close its channel
     } else if (isLookingOut()) {
         if (isUsers) self.pendingHunt = request;
     } else if (!isIn(HUNT_STOPPING, HUNT_STOPPED, HUNT_DEREGISTERS)) {

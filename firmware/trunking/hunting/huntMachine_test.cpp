@@ -36,6 +36,7 @@ struct {
     uint16_t sentIdentity;           // 0: the site's own
     bool closesFirst;                // as DMR does
     ChannelResultFn link;            // while one is open
+    bool inCall;                     // its channel is open in place of that
     std::string registrations;
     bool stopped;
 } self;
@@ -93,6 +94,7 @@ void tune(uint16_t key, uint32_t, uint32_t, ChannelResultFn result) {
 }
 
 bool close() {
+    EXPECT_FALSE(self.inCall) << "it closes the call's channel: " << huntScene_Trace();
     if (!self.closesFirst || !self.link) return false;
     tuner.then(20, [] { std::exchange(self.link, nullptr)({CHANNEL_RESULT_CLOSED}); });
     return true;
@@ -161,6 +163,22 @@ void looksForBetterSites(Personality& pages) {
     }
 }
 
+void beginCall() {
+    huntScene_InCp([] {
+        const HuntState state = hunt_GetState();
+        if (tuner.work || (state != HUNT_IN_SERVICE && state != HUNT_REGISTERS)) return;
+        hunt_OnCall();
+        hunt_OnPayloadCall();
+        self.link = nullptr;
+        self.inCall = true;
+    });
+}
+void endCall() {
+    huntScene_InCp([] {
+        if (std::exchange(self.inCall, false)) hunt_OnCallEnd(0);
+    });
+}
+
 // Whatever happens in whatever order: a stop is confirmed soon, and a start leads to service.
 void shake(SimSystem system, size_t listed) {
     const uint16_t slot = system == SIM_DMR ? HUNT_KEY_SLOT_1 : 0;
@@ -190,6 +208,9 @@ void shake(SimSystem system, size_t listed) {
         [] { hunt_PostAdjacentChannel({.channel = 2}); },
         [] { hunt_PostForceReg(hunt_GetCurrentSystemNumber(), REGISTRATION_ON_DEMAND); },
         hunt_PostRebuildChannelList,
+        beginCall,
+        beginCall,
+        endCall,
     };
     std::mt19937 chance(listed);
     std::set<HuntState> stoppedIn;
@@ -198,6 +219,7 @@ void shake(SimSystem system, size_t listed) {
             sim_RunFor(chance() % 700);
             events[chance() % std::size(events)]();
         }
+        endCall();
         sim_RunFor(chance() % 60);
         const HuntState state = hunt_GetState();
         stoppedIn.insert(state);
