@@ -834,10 +834,11 @@ void convScan_GoTo(ChannelEntry channel) {
     // The user's own one needn't be scanned.
     const ScanEntryRef selected = convScanList_SelectedChannel();
     if (!self.requested.exists() && channel == selected.channel) self.requested = selected;
-    // A repeater is still on air behind a position. Whoever speaks there isn't answered so soon.
+    // It has come upon a repeater that is still on air behind a position. Whoever speaks there
+    // isn't answered so soon.
     constexpr uint64_t HANG_MS = 1000;
-    const bool isBehindReport = osClock_Milliseconds() - self.stand.reportMs < HANG_MS &&
-                                self.stand.untilMs == 0 && hasHeardReport();
+    const bool isBehindReport = self.stand.sinceMs >= self.stand.reportMs && hasHeardReport() &&
+                                osClock_Milliseconds() - self.stand.reportMs < HANG_MS;
     if (channel == SCAN_NO_CHANNEL && !isThere && isBehindReport) {
         self.requested = self.stand.before;
     }
