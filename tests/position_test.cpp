@@ -1679,18 +1679,33 @@ TEST(Position, WhatNobodyAcknowledgesElsewhereKeepsNoUserFromHearing) {
     }
 }
 
+void reportOnSimplex(Personality& pages) {
+    const uint32_t tracking = recordOf(pages, "channel", "Tracking");
+    pages.set(reportTriggers_everySeconds, 0, 0, 30);
+    pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+    pages.set(channel_reportChannel, tracking, 0, SIMPLEX);
+    const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+    scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER});
+}
+
+// It may be interference beside the vehicle, which its dispatcher doesn't hear.
+TEST(Position, AReportFromAnotherAnalogChannelWaitsForNoCarrierThatNeverEnds) {
+    const auto drives = [](ScriptedRadio&) {
+        scene_Carrier(SIMPLEX);
+        sim_RunUntil(110'000);
+    };
+    const auto dispatcher = [](ScriptedRadio& port) {
+        EXPECT_EQ(reportsIn(writtenUntil(port, 80'000)), "");
+        EXPECT_NE(reportsIn(writtenUntil(port, 110'000)), "");
+    };
+    const auto isThere = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, SIMPLEX); };
+    sim_Fleet({tracking(drives, reportOnSimplex), tracking(dispatcher, isThere)});
+}
+
 // Those who have waited for the end of the same speech hear each other on the channel for that,
 // too.
 TEST(Position, ReportsFromAnotherAnalogChannelCoverNoneThere) {
     constexpr unsigned VEHICLES = 5;
-    const auto reports = [](Personality& pages) {
-        const uint32_t tracking = recordOf(pages, "channel", "Tracking");
-        pages.set(reportTriggers_everySeconds, 0, 0, 30);
-        pages.set(channel_reportTo, tracking, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
-        pages.set(channel_reportChannel, tracking, 0, SIMPLEX);
-        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
-        scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER});
-    };
     const auto talks = [](ScriptedRadio&) { simDmr_Talk(20'000, 40'000); };
     const auto dispatcher = [](ScriptedRadio& port) {
         const std::string heard = reportsIn(writtenUntil(port, 62'000));
@@ -1706,7 +1721,7 @@ TEST(Position, ReportsFromAnotherAnalogChannelCoverNoneThere) {
             if (scans) scene_StartScan(LIST_SCAN);
             sim_RunUntil(62'000);
         };
-        std::vector<FleetRadio> radios(VEHICLES, tracking(drives, reports));
+        std::vector<FleetRadio> radios(VEHICLES, tracking(drives, reportOnSimplex));
         radios.push_back(tracking(talks));
         radios.push_back(tracking(dispatcher, isThere));
         sim_Fleet(radios, 1);

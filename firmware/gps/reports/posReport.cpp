@@ -14,6 +14,7 @@
 #include "pers/core/persNotices.h"
 #include "pers/interface/controllerMessages.h"
 #include "platform/BaseLibrary/numbers.h"
+#include "platform/osClock.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/links.h"
@@ -52,6 +53,7 @@ constinit struct {
     PositionReportSlot slots[POSITION_SLOTS];
     bool hasReported;
     bool hasMetOthers;
+    uint64_t othersSinceMs;  // the first of those who have met some in a row; 0: none
 
     bool replyIsLong;
     Address replyAddress;
@@ -121,6 +123,13 @@ void submit(const PositionReportSlot& request) {
     osMsg_Call<posReport_OnRefused>(TASK_ID_PERS, request.done);
 }
 
+// Whoever has asked waits for the answer. Else others may finish, but a carrier may never end.
+bool goesAtOnce(const PositionReportSlot& slot) {
+    constexpr uint64_t LONGEST_WAIT_MS = 60'000;
+    const uint64_t sinceMs = self.othersSinceMs;
+    return !slot.done || (sinceMs != 0 && osClock_Milliseconds() - sinceMs >= LONGEST_WAIT_MS);
+}
+
 bool findChannel(const PositionReportSlot& slot, ChannelEntry* channel) {
     ChannelEntry from;
     if (slot.reportType >= REPORT_IN_EMERGENCY) {
@@ -149,7 +158,7 @@ void posReport_BuildAndSend(uint16_t place, const PositionFix& fix) {
     const char* end = std::ranges::copy(frame, std::copy_n(address, ADDRESS_SIZE, block)).out;
     self.hasReported = true;
     self.host->sendReport(
-        {place, channel, posReport_GetLeadMs(), {block, end}, slot.reportType, !slot.done});
+        {place, channel, posReport_GetLeadMs(), {block, end}, slot.reportType, goesAtOnce(slot)});
 }
 
 // --- By the clock
@@ -266,6 +275,11 @@ void posReport_OnResult(const PositionResult& result) {
     }
     slot.state = SLOT_FREE;
     self.hasMetOthers = result.code == POSITION_MET_OTHERS;
+    if (!self.hasMetOthers) {
+        self.othersSinceMs = 0;
+    } else if (self.othersSinceMs == 0) {
+        self.othersSinceMs = osClock_Milliseconds();
+    }
     complete(slot.done, result.code == POSITION_DELIVERED);
 }
 

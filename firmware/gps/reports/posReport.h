@@ -34,7 +34,7 @@ struct OutgoingPosition {
     uint32_t leadMs;
     std::string_view block;  // the address, then the frame
     PositionReportType reportType;
-    bool isAnswer;
+    bool goesAtOnce;
 };
 struct OutgoingSentence {
     std::optional<ChannelEntry> channel;  // none: the one that the radio is on

@@ -208,7 +208,8 @@ void dataReq_OnTransmitFailed(uint32_t reasons, bool lacksAck) {
         if (self.mode == SDL_BY_PORT) tellDelivery(DELIVERY_REFUSED);
         return fail(DATAREQ_FORBIDDEN);
     }
-    if (self.mode == SDL_BY_POSITION && reasons & TX_REFUSED_BUSY) return fail(DATAREQ_BUSY);
+    const bool comesLater = self.mode == SDL_BY_POSITION || self.mode == SDL_BY_POSITION_AT_ONCE;
+    if (comesLater && reasons & TX_REFUSED_BUSY) return fail(DATAREQ_BUSY);
     if (lacksAck) return acknowledge(false);
     fail(reasons & TX_NOT_CHECKED ? DATAREQ_TIMED_OUT : DATAREQ_FAILED);
 }

@@ -53,7 +53,7 @@ void sendReport(const OutgoingPosition& report) {
     const bool isAnalog = !dbGet_IsDmrChannel(report.channel);
     if (report.reportType == REPORT_PERIODIC && isAnalog && dataMode_IsOn())
         return ops.result(DATAREQ_BUSY);
-    const SdlMode mode = report.isAnswer ? SDL_BY_POSITION_ASKED_FOR : SDL_BY_POSITION;
+    const SdlMode mode = report.goesAtOnce ? SDL_BY_POSITION_AT_ONCE : SDL_BY_POSITION;
     dataReq_Submit({report.channel, report.leadMs, report.block, mode,
                     static_cast<DataReqType>(report.reportType)},
                    ops);

@@ -180,8 +180,8 @@ bool isPosition(SdlMode mode) {
 }
 // Whoever has asked on an analog channel waits, and his carrier may still be there.
 bool waitsElsewhere(SdlMode mode) {
-    const bool isAwaited = mode == SDL_BY_POSITION_ASKED_FOR && !isOnDmr();
-    return isPosition(mode) && !isAwaited && isElsewhere() && !pers_AreBothFlagsSet();
+    const bool goesAtOnce = mode == SDL_BY_POSITION_AT_ONCE && !isOnDmr();
+    return isPosition(mode) && !goesAtOnce && isElsewhere() && !pers_AreBothFlagsSet();
 }
 
 bool addressOnDmr(const SdlSendRecord& record, DataSendBlock* block) {
