@@ -10,6 +10,7 @@
 #include <sstream>
 
 #include "cp/channel/channelParams.h"
+#include "cp/scan/convScan.h"
 #include "gps/reports/locationProtocol.h"
 #include "gps/reports/posReport.h"
 #include "gps/reports/reportTriggers.h"
@@ -1481,6 +1482,24 @@ TEST(Position, AScanLeavesAColleaguesReportOnDmrAtOnceButNotACallForHelp) {
         };
         sim_Fleet({tracking(reports, change), tracking(scans, without)});
     }
+}
+
+TEST(Position, RightBehindAColleaguesOnDmrAScanningUserStillAnswersHisPartner) {
+    const auto onDmr = [](Personality& pages) {
+        startOnDmr(pages);
+        scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, SIM_DMR_DIRECT});
+    };
+    const auto partner = [](ScriptedRadio&) {
+        simDmr_Talk(11'900, 12'900);
+        EXPECT_TRUE(simDmr_HearsAt(14'500));
+    };
+    const auto scans = [](ScriptedRadio&) {
+        scene_StartScan(LIST_SCAN);
+        sim_RunUntil(13'000);
+        osMsg_Call<convScan_OnReport>(TASK_ID_CP);  // as if a third one had just sent it
+        simDmr_Talk(13'300, 16'000);
+    };
+    sim_Fleet({tracking(partner, onDmr), tracking(scans, onDmr)});
 }
 
 // The scan hears the reports, and its list talks on the user's own channel.
