@@ -376,7 +376,11 @@ bool fleetDay_Run(const FleetDay& day) {
     std::vector<FleetRadio> radios;
     for (unsigned unit = 1; unit <= FLEET_RADIOS; unit++) {
         radios.push_back({[&world, unit] { runRadio(world, unit); },
-                          [unit](Personality& pages) { fleetUser_Program(pages, unit); }});
+                          [&day, unit](Personality& pages) {
+                              fleetUser_Program(pages, unit);
+                              std::seed_seq seeds{day.seed, unit};
+                              fleetUser_Vary(pages, std::mt19937(seeds));
+                          }});
     }
     const auto passed = [] { return !self.record->hasFailed; };
     const AirRun run = fleet_Run(radios, passed, day.seed % 2 != 0 ? day.seed : 0);

@@ -13,6 +13,8 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
+#include "settings/dmrSystems.h"
+#include "settings/hunting.h"
 #include "settings/ports.h"
 #include "settings/position.h"
 #include "settings/profiles.h"
@@ -812,6 +814,28 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
         pages.set(locationZone_entryActions, zone, 0, 1);
         pages.set(zoneAction_kind, zone, 0, zones[zone].kind);
         pages.set(zoneAction_value, zone, 0, zones[zone].value);
+    }
+}
+
+void fleetUser_Vary(Personality& pages, std::mt19937 chance) {
+    constexpr struct {
+        ParamField field;
+        uint32_t value;
+    } tastes[] = {{huntingOptions_betterSite, HUNTING_OPTIONS_BETTER_SITE_BY_MARGIN},
+                  {huntingOptions_background, 1},
+                  {hunting_backgroundEvery, 30},
+                  {hunting_backgroundSlots, 3},
+                  {huntingOptions_deregisters, 1},
+                  {huntingOptions_learnsNeighbours, 1},
+                  {huntingOptions_afterLastTry, HUNTING_OPTIONS_AFTER_LAST_TRY_HUNTS},
+                  {dmrAccess_registerHours, 1},
+                  {dmrCalls_talkPermit, 1},
+                  {dmrCalls_probe, 1},
+                  {dmrCalls_interrupts, 1}};
+    for (const auto& taste : tastes) {
+        if (chance() % 2 == 0) continue;
+        for (const SimSystem system : {SIM_DMR, SIM_MPT})
+            pages.set(taste.field, system, 0, taste.value);
     }
 }
 
