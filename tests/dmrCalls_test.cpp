@@ -232,6 +232,19 @@ TEST(DmrCalls, PttCallsTheEntryAloneThatItsChannelNames) {
     // All hear the party itself, and whoever has chosen a group.
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, hears), simDmr_Radio(SIM_DMR_DIRECT, talks, callsBase),
                simDmr_Radio(SIM_DMR_DIRECT, hears)});
+    // Its status waits for the end of its words.
+    const auto reports = [=] {
+        sim_RunUntil(3850);
+        SimController().ask("d98200101");
+        talks();
+        sim_RunFor(2000);
+    };
+    const auto hearsBoth = [] {
+        EXPECT_TRUE(simDmr_HearsAt(5000));
+        EXPECT_TRUE(simPanel_WaitFor("On site"));
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, hearsBoth),
+               simDmr_Radio(SIM_DMR_DIRECT, reports, callsBase)});
     const auto callsNobody = [](Personality& pages) {
         pages.set(channel_talkKeyCalls, SIM_DMR_DIRECT, 0, CHANNEL_TALK_KEY_CALLS_NOBODY);
     };

@@ -410,8 +410,6 @@ bool dirReq_CallAddress(ChannelEntry channel, DirEntry entry, DirectoryCallType 
         case ENTRY_ADDRESS_KIND_UNIT: {
             const uint32_t start = startOf(type);
             if (start == STARTS_NOTHING) return false;
-            // PTT of the party itself talks to its group.
-            if (type == DIR_CALL_BY_KEY && resolved.number == dbGet_OwnNumber(channel)) break;
             listProv_SendKeyedSelect(start, resolved.number, channel, requester, done);
             return true;
         }
@@ -617,6 +615,14 @@ bool dirReq_CallProgrammedEntry(ChannelEntry channel, CallCompletion done) {
     return pers_TalkKeyTargetChecked(channel, &entry.record) &&
            dirReq_CallAddress(channel, entry, DIR_CALL_BY_KEY,
                               {baseLib_OwnUnitAddress(), baseLib_HostUnitAddress()}, done);
+}
+
+bool dirReq_NamesItself(ChannelEntry channel) {
+    DirEntry entry{LIST_DIRECTORY};
+    if (!pers_TalkKeyTargetChecked(channel, &entry.record)) return false;
+    const DirAddress address = dirRec_AddressOf(entry);
+    return address.kind == ENTRY_ADDRESS_KIND_UNIT &&
+           dirReq_ResolveAddress(address).number == dbGet_OwnNumber(channel);
 }
 
 void dirReq_SetTargetCallHook(TargetCallHook hook) { self.callTarget = hook; }

@@ -19,6 +19,7 @@ void dirReq_OnBindingText(const DirectoryStatusRequest& request);
 // For a PTT key: calls the programmed entry that the channel names. False: it names none that can
 // be called; else the completion runs when the key may talk.
 [[nodiscard]] bool dirReq_CallProgrammedEntry(ChannelEntry channel, CallCompletion done);
+bool dirReq_NamesItself(ChannelEntry channel);  // a desk that shares its fleet's settings
 
 // Who runs the sequence of a preset.
 using TargetCallHook = void (*)(ChannelEntry channel, uint16_t preset, uint16_t value,

@@ -342,7 +342,8 @@ void startCall(Key& key) {
         case CHANNEL_CALLS_NOBODY:
             return onCalled(CALL_FAILED, CALL_REFUSED);
         case CHANNEL_CALLS_TARGET:
-            return callEntry(key);
+            if (!dirReq_NamesItself(key.channel)) return callEntry(key);
+            break;  // PTT of the party itself talks to its group
         case CHANNEL_CALLS_AS_KEY_SAYS:
         case CHANNEL_CALLS_AS_USUAL:
             break;
