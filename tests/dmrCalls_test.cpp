@@ -317,6 +317,8 @@ TEST(DmrCalls, TheHomeScreenNamesAGroupAsItsOwnCrewDoes) {
         sim_RunUntil(4000);
         SimController().ask("d8102", 500);
         EXPECT_EQ(simPanel_Text(), "DMR direct / Trucks / Zones  Menu");
+        SimController().ask("d8103", 500);  // which his own crew doesn't have
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Group 103 / Zones  Menu");
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses, ofSecondCrew)});
 }

@@ -61,13 +61,14 @@ bool readGroupName(uint16_t list, uint32_t number, CountedText<Size>* name) {
     return isKnown;
 }
 
-// Another crew's group may have the same number.
+// Another crew's group may have the same number, and names it where the user's own has none.
 uint16_t recordOfGroup(ChannelEntry channel, uint32_t number) {
     const uint16_t own = profSet_DefaultGroup(channel);
     if (own < paramDb_RecordCount(table_group) && paramDb_ReadField(group_group, own) == number)
         return own;
     const uint32_t list = dbGet_ProfileOf(channel, profile_groupList);
-    return paramDb_FindFirst({{group_list, list}, {group_group, number}});
+    const uint16_t record = paramDb_FindFirst({{group_list, list}, {group_group, number}});
+    return record != PARAM_NO_RECORD ? record : paramDb_FindUnsorted({{group_group, number}});
 }
 
 Be32& keptGroup() { return osTask_PersistRecord().chosenGroup; }
