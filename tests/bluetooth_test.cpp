@@ -260,12 +260,12 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
 TEST(Bluetooth, AHeadsetOutlivesAnEngineStartButWaitsForTheNextUser) {
     const FleetMemory<unsigned> starts;
     const auto driver = [&] {
-        constexpr const char* BREAKS[] = {"ignition off 1000", "ignition off 9000",
-                                          "ignition off 1000"};
-        constexpr bool isBack[] = {false, true, false, false};
+        constexpr const char* BREAKS[] = {"ignition off 1000", "ignition off 1000",
+                                          "ignition off 9000", "ignition off 1000"};
+        constexpr bool isBack[] = {false, false, true, false, false};
         const unsigned start = starts.records[0]++;
         btPeers_Find("Headset")->near = true;
-        sim_RunFor(5000);
+        sim_RunFor(start == 1 ? 400 : 5000);  // once the engine has stalled
         EXPECT_EQ(isConnected("Headset"), isBack[start]) << start;
         if (start == 0) choose("Headset");
         if (start < std::size(BREAKS)) eachStart_GoOff(BREAKS[start]);

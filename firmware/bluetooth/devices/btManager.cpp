@@ -434,9 +434,11 @@ bool takeConnectAtStart() {
     return true;
 }
 
-// The list stays as it was saved, so whoever is connected now is connected after the next start.
+// The list stays as it was saved, so whoever is connected now is connected after the next start,
+// and so is whoever this start was still to connect.
 void onPowerDown(void (*done)()) {
-    if (bt_FirstConnected() != nullptr) store(PERS_ITEM_BLUETOOTH_CONNECT_AT_START, uint8_t{1});
+    if (bt_FirstConnected() != nullptr || self.kind == BT_KIND_AT_START)
+        store(PERS_ITEM_BLUETOOTH_CONNECT_AT_START, uint8_t{1});
     self.started = false;
     baseLib_TimeoutCancel(&self.guard);
     btMgr_ForgetLost();
