@@ -124,6 +124,10 @@ void alertOut_StopAll() {
     for (uint8_t i = 0; i < std::size(rows); i++) alertOut_Stop(i);
 }
 
+void alertOut_OnRead() {
+    if (!self.urgent) alertOut_StopAll();
+}
+
 bool alertOut_AnyRunning() {
     return self.outputs[0].phase != OUTPUT_STOPPED || self.outputs[1].phase != OUTPUT_STOPPED;
 }

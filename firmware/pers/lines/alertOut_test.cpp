@@ -70,6 +70,12 @@ TEST(TrunkedAlert, EndsOnceItsUserHasReadWhatHasCome) {
         EXPECT_TRUE(alertOut_AnyRunning());
         simPanel_Press("left");
         EXPECT_FALSE(alertOut_AnyRunning());
+
+        osMsg_Call<receiveText>(TASK_ID_PERS);
+        osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, true, 0u);  // a colleague calls for help
+        sim_RunFor(2000);
+        simPanel_Press("left");
+        EXPECT_TRUE(alertOut_AnyRunning());
     }));
 }
 

@@ -416,7 +416,7 @@ void onSeen(uint8_t edition) {
     tellLimits();
     if (wasFull && !isFull()) tellRoom(true);
     if (self.hasNewEntry) return showState();
-    alertOut_StopAll();  // the horn has called him
+    alertOut_OnRead();
 }
 
 }  // namespace
