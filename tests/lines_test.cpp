@@ -150,6 +150,14 @@ TEST(Lines, AFootSwitchKeysOnlyWhenSomebodyMeansIt) {
         hold(TALK, false, 500);
         EXPECT_EQ(told, "down up ");
 
+        panel_Do("talk on");
+        hold(TALK, true, 4000);
+        EXPECT_TRUE(transmits()) << "he also holds the microphone's key";
+        panel_Do("talk off");
+        hold(TALK, false, 500);
+        EXPECT_FALSE(transmits());
+        told = "down up ";
+
         hold(TALK, true);
         radioSvc_SetStunKillState(RADIO_STUNNED, STUNNED_ON_CHANNEL);
         hold(TALK, false, 500);

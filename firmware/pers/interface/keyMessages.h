@@ -41,6 +41,7 @@ struct TalkRequest : PersMessage {
     static constexpr uint16_t ID = 0x1D5D;
     uint32_t released;
     TalkKey source;
+    bool isCutOff;  // the key is still held, but its time is over
 };
 
 enum TransmitKeyKind : uint32_t {

@@ -18,7 +18,6 @@
 #include "pers/core/supplyLoss.h"
 #include "pers/emergency/alarmMonitor.h"
 #include "pers/emergency/emergencyChannel.h"
-#include "pers/interface/callMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/alertPattern.h"
@@ -81,13 +80,13 @@ bool isOneOf(uint32_t value, std::initializer_list<uint32_t> values) {
 
 // --- PTT
 
-void key(TalkLine& line, bool isPressed) {
+void key(TalkLine& line, bool isPressed, bool isCutOff = false) {
     if (line.hasKeyed == isPressed) return;
     line.hasKeyed = isPressed;
     if (!isPressed) osTimer_Stop(line.limit);
     const TalkKey source = &line == self.talk ? TALK_KEY_ACCESSORY : TALK_KEY_HEADSET;
     pers_PostFor({baseLib_OwnUnitAddress(), TALK_HOST_FOOT_SWITCH},
-                 TalkRequest{.released = !isPressed, .source = source});
+                 TalkRequest{.released = !isPressed, .source = source, .isCutOff = isCutOff});
 }
 
 template <size_t Line>
@@ -99,14 +98,7 @@ void onReleaseDelay() {
 template <size_t Line>
 void onTalkLimit() {
     TalkLine& line = self.talk[Line];
-    if (osTimer_IsRunning(line.limit)) return;
-    if (line.hasKeyed && line.isHeld) {  // or he would think that he is still heard
-        pers_PostRequest1c70(REQUESTER_UI, TransmitKeyState{.source = TALK_KEY_ACCESSORY + Line,
-                                                            .value = KEY_REFUSED,
-                                                            .state = KEY_NOT_GRANTED});
-        pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
-    }
-    key(line, false);
+    if (!osTimer_IsRunning(line.limit)) key(line, false, line.isHeld);
 }
 
 template <size_t Line>

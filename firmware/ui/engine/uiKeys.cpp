@@ -303,7 +303,10 @@ void talk(uint32_t source, bool pressed, uint8_t host, bool sees) {
 
 void onTalkRequest(const TalkRequest& request) {
     const uint8_t host = request.senderHost;
-    if (host != CLIENT_KEYS) talk(request.source, request.released == 0, host, seesDisplay(host));
+    if (host == CLIENT_KEYS) return;
+    talk(request.source, request.released == 0, host, seesDisplay(host));
+    // Or he would think that he is still heard. By another key he is.
+    if (request.isCutOff && !key_IsTalkKeyDown()) uiEvt_PopupWithEvent56(TEXT_CANNOT_TRANSMIT);
 }
 
 // --- All other keys
