@@ -18,9 +18,11 @@
 #include "settings/directory.h"
 #include "settings/position.h"
 #include "settings/radio.h"
+#include "settings/signalling.h"
 #include "sim/board/buttons.h"
 #include "sim/board/gnssChip.h"
 #include "sim/sim.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/wholeRadio.h"
 
 namespace {
@@ -272,6 +274,28 @@ TEST(GeoZone, GoesOnAtOnceBehindAnEntryThatCannotBeCalled) {
     callWorkshopOn(map.pages, NOWHERE);
     ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
         driveTo(1, 1);
+        EXPECT_EQ(driveTo(2, 2), "on 2");
+    }));
+}
+
+TEST(GeoZone, CallsATelephoneOnce) {
+    constexpr uint32_t TELEPHONE = 3;
+    Map map;
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
+    map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
+    scene_AddStoredCall(map.pages);
+    map.pages.set(dtmf_numberList, 0, 0, 0);  // dials at once
+    map.pages.set(entry_preset, 0, 0, 0);
+    map.pages.set(preset_channel, 0, 0, SIMPLEX);
+    map.pages.set(preset_sends, 0, 0, PRESET_SENDS_DTMF_STATUS);
+    map.pages.set(preset_operation, 0, 0, TELEPHONE);
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        unsigned calls = 0;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (sim_As<DirectoryCallRequest>(body)) calls++;
+        });
+        driveTo(1, 1, 30'000);
+        EXPECT_EQ(calls, 1u);
         EXPECT_EQ(driveTo(2, 2), "on 2");
     }));
 }

@@ -350,7 +350,10 @@ bool isOnSelectiveCalls() {
 }
 
 CallEvent eventOfOutcome(const SendOutcome& outcome) {
-    if (outcome.outcome == CALL_DONE) return isOnSelectiveCalls() ? NEWS_CALL_DONE : NEWS_NONE;
+    if (outcome.outcome == CALL_DONE) {
+        const bool isOver = outcome.route == SEND_ROUTE_TONES || isOnSelectiveCalls();
+        return isOver ? NEWS_CALL_DONE : NEWS_NONE;
+    }
     if (outcome.outcome == CALL_FAILED && outcome.value == CALL_TO_NOBODY) return NEWS_GIVEN_UP;
     return outcome.outcome <= CALL_CANCELLED ? NEWS_MAY_BE_REPEATED : NEWS_NONE;
 }

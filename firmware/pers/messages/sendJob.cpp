@@ -156,6 +156,7 @@ void stop(SendJob& job, LineEnd end) {
     setResult(job, CALL_CANCELLED, CALL_STOPPED);
     job.stopsEarly = true;
     if (job.state != JOB_ON_AIR) return;
+    if (end == LINE_GOES_ON) setResult(job, CALL_DONE, CALL_NO_REASON);
     if (end == LINE_IS_HUNG_UP) openLine_HangUp(job.channel, job.key);
     sendJob_Finish(job);
     if (end != LINE_GOES_ON) sendJob_RemoveKey({job.key, job.channel});
