@@ -267,15 +267,17 @@ TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
 }
 
 TEST(GeoZone, GoesOnAtOnceBehindAnEntryThatCannotBeCalled) {
-    constexpr uint16_t NOWHERE = 0;
-    Map map;
-    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
-    map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
-    callWorkshopOn(map.pages, NOWHERE);
-    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
-        driveTo(1, 1);
-        EXPECT_EQ(driveTo(2, 2), "on 2");
-    }));
+    constexpr uint16_t NOWHERE = 0, WITHOUT_SUCH_CALLS = 1;
+    for (const uint16_t channel : {NOWHERE, WITHOUT_SUCH_CALLS}) {
+        Map map;
+        map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
+        map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
+        callWorkshopOn(map.pages, channel);
+        EXPECT_TRUE(sim_WithNewRadio(map.pages, [] {
+            driveTo(1, 1);
+            EXPECT_EQ(driveTo(2, 2), "on 2");
+        })) << channel;
+    }
 }
 
 TEST(GeoZone, CallsATelephoneOnce) {

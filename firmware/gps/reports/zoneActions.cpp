@@ -354,7 +354,8 @@ CallEvent eventOfOutcome(const SendOutcome& outcome) {
         const bool isOver = outcome.route == SEND_ROUTE_TONES || isOnSelectiveCalls();
         return isOver ? NEWS_CALL_DONE : NEWS_NONE;
     }
-    if (outcome.outcome == CALL_FAILED && outcome.value == CALL_TO_NOBODY) return NEWS_GIVEN_UP;
+    const bool isFutile = outcome.value == CALL_TO_NOBODY || outcome.value == CALL_NONE_TO_MAKE;
+    if (outcome.outcome == CALL_FAILED && isFutile) return NEWS_GIVEN_UP;
     return outcome.outcome <= CALL_CANCELLED ? NEWS_MAY_BE_REPEATED : NEWS_NONE;
 }
 
