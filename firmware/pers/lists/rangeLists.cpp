@@ -438,7 +438,7 @@ ListProvider listProv_CreateNonMembers(bool wraps, uint32_t scanList) {
 }
 
 // A hidden channel couldn't be removed again.
-bool listFlt_MayBeAdded(const ListProviderState& state) {
+bool listFlt_NotAMember(const ListProviderState& state) {
     const uint16_t entry = positionOf(state);
     return !dbGet_IsEntryHidden(ChannelEntry{entry}) && !membersOf(state).find(entry, false);
 }

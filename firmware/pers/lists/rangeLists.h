@@ -19,7 +19,7 @@ void listProv_SendTable10Detail(const ListAction& action);
 
 // The channels of the zone that listProv_GroupOfList() names.
 ListProvider listProv_CreateNonMembers(bool wraps, uint32_t scanList);
-bool listFlt_MayBeAdded(const ListProviderState& state);
+bool listFlt_NotAMember(const ListProviderState& state);  // and may become one
 void listProv_SendNonMemberDetail(const ListAction& action);
 
 // It begins on the member that has the role; 0: on the first one.
