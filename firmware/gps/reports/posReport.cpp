@@ -52,8 +52,7 @@ constinit struct {
     const PositionHost* host;
     PositionReportSlot slots[POSITION_SLOTS];
     bool hasReported;
-    bool hasMetOthers;
-    uint64_t othersSinceMs;  // the first of those who have met some in a row; 0: none
+    uint64_t othersSinceMs;  // since then each report has met others; 0: the last one hasn't
 
     bool replyIsLong;
     Address replyAddress;
@@ -110,7 +109,7 @@ void onSlotFix(uint16_t place, const PositionFix& fix) {
 }
 
 void posReport_OnRefused(PositionCompletion done) {
-    self.hasMetOthers = false;
+    self.othersSinceMs = 0;
     if (done) done(false);  // it has no service that an indication could end
 }
 
@@ -180,7 +179,7 @@ void onCycleResult(bool delivered) {
     self.cycle = self.cycleReports < paramDb_ReadField(gps_reports) ? CYCLE_WAITS : CYCLE_FINISHED;
     // Of two whose periods agree the later one would meet the other each time. But amid a
     // conversation more reports than one in a period would cover more answers.
-    if (self.hasMetOthers) awaitNext(CYCLE_WAITS, cycleMs() / 2 + baseLib_Random(cycleMs()));
+    if (posReport_HasMetOthers()) awaitNext(CYCLE_WAITS, cycleMs() / 2 + baseLib_Random(cycleMs()));
 }
 
 void posCycle_Start() {
@@ -274,8 +273,7 @@ void posReport_OnResult(const PositionResult& result) {
         return;
     }
     slot.state = SLOT_FREE;
-    self.hasMetOthers = result.code == POSITION_MET_OTHERS;
-    if (!self.hasMetOthers) {
+    if (result.code != POSITION_MET_OTHERS) {
         self.othersSinceMs = 0;
     } else if (self.othersSinceMs == 0) {
         self.othersSinceMs = osClock_Milliseconds();
@@ -283,7 +281,7 @@ void posReport_OnResult(const PositionResult& result) {
     complete(slot.done, result.code == POSITION_DELIVERED);
 }
 
-bool posReport_HasMetOthers() { return self.hasMetOthers; }
+bool posReport_HasMetOthers() { return self.othersSinceMs != 0; }
 
 bool posReport_OnRemoteRequest(std::string_view payload, uint8_t format, uint8_t type) {
     constexpr uint8_t FORMAT_TEXT = 2, TYPE_SENTENCE = 6;
