@@ -314,6 +314,14 @@ bool hasHeardReport() {
                LONGEST_TAIL_MS + (isRepeated ? LONGEST_HANG_MS : 0);
 }
 
+// The scan has come upon a repeater that is still on air behind a report. Whoever speaks there
+// isn't answered so soon.
+bool hasJustHeardReport() {
+    constexpr uint64_t ANSWERED_AFTER_MS = 1000;
+    return self.stand.sinceMs >= self.stand.reportMs && hasHeardReport() &&
+           osClock_Milliseconds() - self.stand.reportMs < ANSWERED_AFTER_MS;
+}
+
 void convScan_DeferOrPost(ConvScanEvent event);
 
 // Many may report behind a conversation. An answer is awaited there as if nobody had.
@@ -834,14 +842,8 @@ void convScan_GoTo(ChannelEntry channel) {
     // The user's own one needn't be scanned.
     const ScanEntryRef selected = convScanList_SelectedChannel();
     if (!self.requested.exists() && channel == selected.channel) self.requested = selected;
-    // It has come upon a repeater that is still on air behind a position. Whoever speaks there
-    // isn't answered so soon.
-    constexpr uint64_t HANG_MS = 1000;
-    const bool isBehindReport = self.stand.sinceMs >= self.stand.reportMs && hasHeardReport() &&
-                                osClock_Milliseconds() - self.stand.reportMs < HANG_MS;
-    if (channel == SCAN_NO_CHANNEL && !isThere && isBehindReport) {
-        self.requested = self.stand.before;
-    }
+    const bool isAnswer = channel == SCAN_NO_CHANNEL && !isThere;
+    if (isAnswer && hasJustHeardReport()) self.requested = self.stand.before;
     self.stand.reportMs = 0;  // he may be answered
     convScan_ResumeTimerStop();
     convScan_PriorityTimerPause();
