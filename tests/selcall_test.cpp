@@ -1054,6 +1054,30 @@ TEST(Selcall, IsTakenOnlyWhereItsChannelTakesSuchCalls) {
     }
 }
 
+TEST(Selcall, ACallForHelpIsTakenAlsoWhereItsChannelTakesNoGroupCalls) {
+    const auto takesNone = [](Personality& pages) {
+        pages.set(channel_takesGroupCalls, SELECTIVE, 0, 0);
+    };
+    const auto isShown = [] { EXPECT_TRUE(simPanel_WaitFor("12345", 500)) << simPanel_Text(); };
+    const auto starts = [](ScriptedRadio& port) {
+        port.send("g010005");
+        sim_RunUntil(2500);
+    };
+    const auto calls = [=] {
+        ScriptedRadio port;
+        starts(port);
+        port.send("f20");
+        sim_RunUntil(6000);
+    };
+    const auto colleague = [=] {
+        ScriptedRadio port;
+        starts(port);
+        sim_RunUntil(6000);
+        isShown();
+    };
+    sim_Fleet({{calls, takesNone}, {colleague, takesNone}});
+}
+
 TEST(Selcall, ForSomebodyElseIsShownWhereTheProfileWantsIt) {
     constexpr uint16_t NAMES = 1, WORKSHOP = 200;  // a list, and a record of listItem
     const auto shows = [](Personality& pages) {

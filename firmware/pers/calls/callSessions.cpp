@@ -186,6 +186,7 @@ bool isTaken(const ReceivedCallRecord& call) {
     if (isSelcall) {
         const auto entry = dbGet_CallLevel(dbGet_Signalling(call.profile), call.level);
         if (entry.service != SERVICE_WORD_PLAIN && !entry.enabled) return false;
+        if (call.isEmergency()) return true;
     }
     if (call.callKind != RECEIVED_CALL && call.callKind != RECEIVED_NOTICE) return true;
     const RadioChannel channel = dbGet_ChannelOfEntry(call.channel);
