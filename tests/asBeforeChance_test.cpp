@@ -1,9 +1,8 @@
-// A user, a controller, an application and a colleague call, write and ask for what they can, on all
-// kinds of channels. They do so at any moment, break it off, and do other things. A minute later each
-// of these deeds has the same outcome on the air, on the display and for the colleague as in the new
-// radio, whatever its settings are.
+// A user, a controller, an application and a colleague call, write and ask for what they can, on
+// all kinds of channels. They do so at any moment, break it off, and do other things. Afterwards
+// each of these wishes has the same outcome on the air, on the display and for the colleague as in
+// the new radio, whatever its settings are.
 #include <cstring>
-#include <random>
 #include <set>
 #include <sstream>
 #include <utility>
@@ -13,12 +12,10 @@
 #include "settings/position.h"
 #include "sim/air/air.h"
 #include "sim/board/panel.h"
-#include "sim/testing/anySettings.h"
+#include "sim/testing/asBefore.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
-#include "sim/testing/fleetUser.h"
-#include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simController.h"
@@ -26,49 +23,29 @@
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 180'000, CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500,
-                   ENDS_MS = 15'000;
+constexpr uint32_t CALM_MS = 35'000, OUTCOME_MS = 2500, TALKS_MS = 1500, ENDS_MS = 15'000;
 
 // The radio's colleague, unit 2, does what he is told, and says what his port has told him.
-struct Desk {
+struct Colleague {
     unsigned orders;
     char order[40];  // a controller's command; empty: he talks
     char heard[400];
     bool isOver;
 };
 
-struct User {
-    Desk& desk;
-    std::mt19937 chance;
+struct User : AsBeforeUser {
+    Colleague& colleague;
     SimController port{};
     SimApplication application{};
 
-    uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
-    void goHome() {
-        for (int i = 0; i < 8 && !simPanel_Text().ends_with("Zones  Menu"); i++)
-            simPanel_Press("left");
-    }
-    // Rows of menus, one in the other, as far as they are offered; more keys behind them.
-    void choose(std::initializer_list<std::string> rows, const char* keys = "") {
-        goHome();
-        simPanel_Press("right");
-        for (const std::string& row : rows) {
-            for (int i = 0; simPanel_Text().find("[" + row) == std::string::npos; i++) {
-                if (i == 12 || simPanel_Text().find('[') == std::string::npos) return;
-                simPanel_Press("down");
-            }
-            simPanel_Press("right");
-        }
-        simPanel_Press(keys);
-    }
     void order(const char* command) {
-        strcpy(desk.order, command);
-        desk.heard[0] = 0;
-        desk.orders++;
+        strcpy(colleague.order, command);
+        colleague.heard[0] = 0;
+        colleague.orders++;
     }
     // In any order, but for what only says that the channel is busy.
     std::string told() const {
-        std::istringstream all(desk.heard);
+        std::istringstream all(colleague.heard);
         std::set<std::string> frames;
         for (std::string frame; all >> frame;) frames.insert(frame);
         std::string text;
@@ -77,7 +54,7 @@ struct User {
         return text;
     }
     void endAll();
-    void playUntil(uint32_t endMs);
+    void act();
     std::string outcomes();
 };
 
@@ -85,68 +62,23 @@ constexpr char PLAIN[] = "g010001", TONES[] = "g010005", DMR[] = "g020001";
 constexpr struct Wish {
     const char *name, *channel;
     void (*begin)(User& he);
-    bool isRequest = false;  // PTT may wait for it, or not
+    bool isRequest = false;  // PTT is left alone behind it, since it may have to wait
 } wishes[] = {
-    {"contact by tones", TONES,
-     [](User& he) {
-         he.choose({"Contacts", "Base", "Call"});
-     }},
-    {"contact by telephone", PLAIN,
-     [](User& he) {
-         he.choose({"Contacts", "Workshop", "Call"});
-     }},
-    {"contact", DMR,
-     [](User& he) {
-         he.choose({"Contacts", "Base", "Call"});
-     }},
-    {"group's contact", DMR,
-     [](User& he) {
-         he.choose({"Contacts", "Workshop", "Call"});
-     }},
-    {"channel's contact", TONES,
-     [](User& he) {
-         he.choose({"Contacts", "Home", "Call"});
-     }},
+    {"contact by tones", TONES, [](User& he) { he.choose("Contacts/Base/Call"); }},
+    {"contact by telephone", PLAIN, [](User& he) { he.choose("Contacts/Workshop/Call"); }},
+    {"contact", DMR, [](User& he) { he.choose("Contacts/Base/Call"); }},
+    {"group's contact", DMR, [](User& he) { he.choose("Contacts/Workshop/Call"); }},
+    {"channel's contact", TONES, [](User& he) { he.choose("Contacts/Home/Call"); }},
     {"selective call", TONES,
-     [](User& he) {
-         he.choose({"Calls", "Selective call"}, "1 2 3 4 6 right");
-     }},
-    {"tones", PLAIN,
-     [](User& he) {
-         he.choose({"Calls", "Send tones"}, "1 2 3 right");
-     }},
-    {"unit", DMR,
-     [](User& he) {
-         he.choose({"Calls", "Call a unit", "Unit 2002"});
-     }},
-    {"group", DMR,
-     [](User& he) {
-         he.choose({"Calls", "Call a group", "Group 102"});
-     }},
-    {"alert", DMR,
-     [](User& he) {
-         he.choose({"Calls", "Call alert", "Unit 2002"});
-     },
-     true},
-    {"check", DMR,
-     [](User& he) {
-         he.choose({"Calls", "Radio check", "Unit 2002"});
-     },
-     true},
-    {"status", DMR,
-     [](User& he) {
-         he.choose({"Statuses", "Busy"});
-     },
-     true},
-    {"own status", TONES,
-     [](User& he) {
-         he.choose({"Statuses", "Busy"});
-     }},
-    {"text", DMR,
-     [](User& he) {
-         he.choose({"Texts", "New text"}, "2 right right right");
-     },
-     true},
+     [](User& he) { he.choose("Calls/Selective call", "1 2 3 4 6 right"); }},
+    {"tones", PLAIN, [](User& he) { he.choose("Calls/Send tones", "1 2 3 right"); }},
+    {"unit", DMR, [](User& he) { he.choose("Calls/Call a unit/Unit 2002"); }},
+    {"group", DMR, [](User& he) { he.choose("Calls/Call a group/Group 102"); }},
+    {"alert", DMR, [](User& he) { he.choose("Calls/Call alert/Unit 2002"); }, true},
+    {"check", DMR, [](User& he) { he.choose("Calls/Radio check/Unit 2002"); }, true},
+    {"status", DMR, [](User& he) { he.choose("Statuses/Busy"); }, true},
+    {"own status", TONES, [](User& he) { he.choose("Statuses/Busy"); }},
+    {"text", DMR, [](User& he) { he.choose("Texts/New text", "2 right right right"); }, true},
     {"controller's call", TONES, [](User& he) { he.port.send("d012346-12345"); }},
     {"controller's digits", PLAIN, [](User& he) { he.port.send("d1123"); }},
     {"controller's unit", DMR, [](User& he) { he.port.send("d72002"); }},
@@ -157,29 +89,16 @@ constexpr struct Wish {
     {"application's status", DMR, [](User& he) { he.application.sendStatus("dmr-unit:2002", 1); },
      true},
     {"application's call", DMR, [](User& he) { he.application.dial("dmr-unit:2002"); }},
-    {"contact's status", DMR,
-     [](User& he) {
-         he.choose({"Contacts", "Base", "Send status", "Busy"});
-     },
+    {"contact's status", DMR, [](User& he) { he.choose("Contacts/Base/Send status/Busy"); }, true},
+    {"contact's alert", DMR, [](User& he) { he.choose("Contacts/Base/Services/Call alert"); },
      true},
-    {"contact's alert", DMR,
-     [](User& he) {
-         he.choose({"Contacts", "Base", "Services", "Call alert"});
-     },
-     true},
-    {"channel", PLAIN,
-     [](User& he) {
-         he.choose({"Channels", "CTCSS"});
-     }},
+    {"channel", PLAIN, [](User& he) { he.choose("Channels/CTCSS"); }},
     {"channel's number", PLAIN,
      [](User& he) {
          he.goHome();
          simPanel_Press("3 right");
      }},
-    {"zone", PLAIN,
-     [](User& he) {
-         he.choose({"Zones", "Region"});
-     }},
+    {"zone", PLAIN, [](User& he) { he.choose("Zones/Region"); }},
     {"scroll key", PLAIN,
      [](User& he) {
          he.goHome();
@@ -197,7 +116,7 @@ constexpr struct Wish {
 };
 
 constexpr void (*deeds[])(User& he) = {
-    [](User& he) { he.port.send(wishes[he.upTo(std::size(wishes) - 1)].channel); },
+    [](User& he) { he.port.send(he.any(wishes).channel); },
     [](User& he) { he.port.send("c"); },
     [](User& he) { he.port.send(he.upTo(1) != 0 ? "f20" : "f22"); },
     [](User&) { simPanel_Press("left"); },
@@ -249,23 +168,17 @@ void User::endAll() {
     sim_RunFor(CALM_MS);
 }
 
-void User::playUntil(uint32_t endMs) {
-    while (fleetUser_NowMs() < endMs) {
-        if (upTo(1) == 0) {
-            const Wish& wish = wishes[upTo(std::size(wishes) - 1)];
-            fleetUser_Note(1, wish.name + (" at " + simPanel_Text()));
-            if (upTo(1) == 0) port.ask(wish.channel, 50);
-            wish.begin(*this);
-        } else {
-            deeds[upTo(std::size(deeds) - 1)](*this);
-        }
-        sim_RunFor(10 * upTo(upTo(2) == 0 ? 500 : 30));
-    }
-    scene_Silence(SIMPLEX);
-    scene_Silence(SELECTIVE);
+void User::act() {
+    if (upTo(1) != 0) return any(deeds)(*this);
+    const Wish& wish = any(wishes);
+    fleetUser_Note(1, wish.name + (" at " + simPanel_Text()));
+    if (upTo(1) == 0) port.ask(wish.channel, 50);
+    wish.begin(*this);
 }
 
 std::string User::outcomes() {
+    scene_Silence(SIMPLEX);
+    scene_Silence(SELECTIVE);
     std::string all;
     for (const Wish& wish : wishes) {
         endAll();
@@ -308,16 +221,17 @@ Personality program() {
     return pages;
 }
 
-void serve(Desk& desk) {
+void serve(Colleague& colleague) {
+    sim_StartRadio();
     SimController port;
-    for (unsigned done = 0; !desk.isOver; sim_RunFor(40)) {
+    for (unsigned done = 0; !colleague.isOver; sim_RunFor(40)) {
         const std::string told = port.heard();
-        if (strlen(desk.heard) + told.size() + 2 < sizeof desk.heard && !told.empty())
-            strcat(strcat(desk.heard, " "), told.c_str());
-        if (std::exchange(done, desk.orders) == desk.orders) continue;
+        if (strlen(colleague.heard) + told.size() + 2 < sizeof colleague.heard && !told.empty())
+            strcat(strcat(colleague.heard, " "), told.c_str());
+        if (std::exchange(done, colleague.orders) == colleague.orders) continue;
         osMsg_Call<recQueue_Clear>(TASK_ID_PERS, uint8_t{0});
-        if (desk.order[0] != 0) {
-            port.send(desk.order);
+        if (colleague.order[0] != 0) {
+            port.send(colleague.order);
             continue;
         }
         panel_Do("talk on");
@@ -325,12 +239,6 @@ void serve(Desk& desk) {
         panel_Do("talk off");
     }
 }
-
-struct Kept {  // over the radio's starts
-    unsigned starts;
-    char before[10'000];
-    uint32_t playsUntilMs;
-};
 
 constexpr const char* tables[] = {
     "profile",    "profile",      "profile",        "channel",      "channel",
@@ -341,44 +249,27 @@ constexpr const char* tables[] = {
 // What must fit other settings, and what would end a radio's work.
 constexpr std::string_view kept =
     " receiveHz transmitHz bandwidth invertRaster hidden squelchPreset power profile signalling"
-    " kind key number callsFirst listId startsTrunked startsIn fixedSystem idleMinutes "
-    "accessoryKind"
-    " audioCorrection busyLockout toneMs ";
+    " kind key number callsFirst listId startsTrunked startsIn fixedSystem idleMinutes"
+    " accessoryKind audioCorrection busyLockout toneMs ";
 
 }  // namespace
 
 TEST(AsBeforeChance, WhateverIsAskedOfARadioEndsAsInANewOne) {
     sim_PlaySeeds(3, [](uint32_t seed) {
-        std::mt19937 chance(seed);
         Personality pages = program();
-        SCOPED_TRACE(seed % 3 == 0 ? "" : sim_ChangeSettings(pages, {tables, kept, 6}, chance));
-        const FleetMemory<Kept> memory;
-        const FleetMemory<Desk> deskMemory;
-        Desk& desk = *deskMemory.records;
-        Kept& told = *memory.records;
+        SCOPED_TRACE(asBefore_ChangeSettings(pages, {tables, kept, 6}, seed));
+        const FleetMemory<AsBefore> before;
+        const FleetMemory<Colleague> memory;
+        Colleague& colleague = *memory.records;
         const auto live = [&] {
             sim_RunFor(2000);
-            sim_NewErrors();
             air_Listen(hear);
-            std::seed_seq seeds{seed, told.starts++};
-            User he{desk, std::mt19937(seeds)};
-            fleetUser_Note(1, "starts");
-            if (told.before[0] == 0) {
-                he.outcomes().copy(told.before, sizeof told.before - 1);
-                fleetUser_Note(1, told.before);
-                told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
-            }
-            he.playUntil(told.playsUntilMs);
-            EXPECT_EQ(he.outcomes(), told.before);
-            desk.isOver = true;
-            EXPECT_EQ(sim_NewErrors(), "");
+            User he{{}, colleague};
+            asBefore_Live(*before.records, seed, he);
+            colleague.isOver = true;
         };
-        const auto colleague = [&] {
-            sim_StartRadio();
-            serve(desk);
-        };
-        sim_Fleet(
-            {{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }}, {colleague}},
-            seed);
+        sim_Fleet({{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }},
+                   {[&] { serve(colleague); }}},
+                  seed);
     });
 }

@@ -1,32 +1,26 @@
 // As asBeforeChance_test.cpp, in a trunked system: whatever a user, a terminal and an application
 // ask for has the same outcome as in a new radio.
-#include <random>
 #include <regex>
 
-#include "platform/osClock.h"
-#include "sim/air/audioPage.h"
 #include "sim/board/panel.h"
-#include "sim/testing/anySettings.h"
+#include "sim/testing/asBefore.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
-#include "sim/testing/fleetUser.h"
-#include "sim/testing/frontPanel.h"
 #include "sim/testing/simApplication.h"
+#include "sim/testing/simGroups.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
 
 namespace {
 
-constexpr uint32_t PLAYS_MS = 180'000, CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 1500;
+constexpr uint32_t CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 1500;
 
-struct User {
+struct User : AsBeforeUser {
     const SimSite& site;
     SimDataTerminal& terminal;
     bool isDmr;
-    std::mt19937 chance;
     SimApplication application{};
 
-    uint32_t upTo(uint32_t most) { return static_cast<uint32_t>(chance() % (most + 1)); }
     const char* unit() const { return isDmr ? "2002" : "41"; }
     std::string unitAddress() const {
         return (isDmr ? "dmr-unit:" : "mpt-1343:") + std::string(unit());
@@ -34,32 +28,14 @@ struct User {
     std::string groupRow(int number) const {
         return "Group " + std::to_string((isDmr ? 101 : 6000) + number);
     }
-    void goHome() {
-        for (int i = 0; i < 8 && !simPanel_Text().ends_with("Groups  Menu"); i++)
-            simPanel_Press("left");
-    }
-    // Rows of menus, one in the other, as far as they are offered; more keys behind them.
-    void choose(std::initializer_list<std::string> rows, const char* keys = "") {
-        goHome();
-        simPanel_Press("right");
-        for (const std::string& row : rows) {
-            for (int i = 0; simPanel_Text().find("[" + row) == std::string::npos; i++) {
-                if (i == 12 || simPanel_Text().find('[') == std::string::npos) return;
-                simPanel_Press("down");
-            }
-            simPanel_Press("right");
-        }
-        simPanel_Press(keys);
-    }
     void dialByKeys(const std::string& number) {
         goHome();
-        for (const char digit : number)
-            simPanel_Press(digit == '*' ? "star" : std::string(1, digit));
+        for (const char digit : number) simPanel_Press(std::string(1, digit));
         simPanel_Press("hash");
     }
+    void writeText() { choose("Texts/New text", "2 right right right right"); }
     void endAll();
-    void writeText();  // the menus offer a last one from then on
-    void playUntil(uint32_t endMs);
+    void act();
     std::string outcomes();
 };
 
@@ -67,28 +43,13 @@ constexpr struct Wish {
     const char* name;
     void (*begin)(User& he);
 } wishes[] = {
-    {"contact",
-     [](User& he) {
-         he.choose({"Contacts", "Base", "Call"});
-     }},
-    {"group's contact",
-     [](User& he) {
-         he.choose({"Contacts", "Workshop", "Call"});
-     }},
-    {"stored call",
-     [](User& he) {
-         he.choose({"Calls", "Stored calls"}, "right");
-     }},
+    {"contact", [](User& he) { he.choose("Contacts/Base/Call"); }},
+    {"group's contact", [](User& he) { he.choose("Contacts/Workshop/Call"); }},
+    {"stored call", [](User& he) { he.choose("Calls/Stored calls", "right"); }},
     {"unit", [](User& he) { he.dialByKeys(he.unit()); }},
-    {"group",
-     [](User& he) {
-         he.choose({"Groups", he.groupRow(1)});
-     }},
-    {"status", [](User& he) { he.choose({"Statuses"}, "right right right"); }},
-    {"text",
-     [](User& he) {
-         he.choose({"Texts", "New text"}, "2 right right right right");
-     }},
+    {"group", [](User& he) { he.choose("Groups/" + he.groupRow(1)); }},
+    {"status", [](User& he) { he.choose("Statuses", "right right right"); }},
+    {"text", [](User& he) { he.writeText(); }},
     {"terminal's call", [](User& he) { he.terminal.dial(he.unit()); }},
     {"terminal's status", [](User& he) { he.terminal.dial("*05*" + std::string(he.unit())); }},
     {"application's call", [](User& he) { he.application.dial(he.unitAddress().c_str()); }},
@@ -130,34 +91,24 @@ void User::endAll() {
     application.del("emergency/v0/intent");
     application.hangUp();
     goHome();
-    choose({"Groups", groupRow(0)});
+    choose("Groups/" + groupRow(0));
     sim_RunFor(CALM_MS);
     goHome();
 }
 
-void User::playUntil(uint32_t endMs) {
-    while (fleetUser_NowMs() < endMs) {
-        if (upTo(1) == 0) {
-            const Wish& wish = wishes[upTo(std::size(wishes) - 1)];
-            fleetUser_Note(1, wish.name + (" at " + simPanel_Text()));
-            wish.begin(*this);
-        } else {
-            deeds[upTo(std::size(deeds) - 1)](*this);
-        }
-        sim_RunFor(10 * upTo(upTo(2) == 0 ? 500 : 30));
-    }
-    panel_Do("key emergency up");
-    for (const char* line : {"answer accept", "level -70", "clear"}) site.type(line);
-    sim_RunFor(CALM_MS);
-}
-
-void User::writeText() {
-    endAll();
-    choose({"Texts", "New text"}, "2 right right right right");
+void User::act() {
+    if (upTo(1) != 0) return any(deeds)(*this);
+    const Wish& wish = any(wishes);
+    fleetUser_Note(1, wish.name + (" at " + simPanel_Text()));
+    wish.begin(*this);
 }
 
 std::string User::outcomes() {
-    static const std::regex time("[0-9][0-9]:[0-9][0-9]");
+    panel_Do("key emergency up");
+    for (const char* line : {"answer accept", "level -70", "clear"}) site.type(line);
+    sim_RunFor(CALM_MS);
+    endAll();
+    writeText();  // the menus offer a last one from then on
     std::string all;
     for (const Wish& wish : wishes) {
         endAll();
@@ -171,14 +122,9 @@ std::string User::outcomes() {
         all += "\n";
     }
     endAll();
+    static const std::regex time("[0-9][0-9]:[0-9][0-9]");
     return std::regex_replace(all, time, "time");
 }
-
-struct Kept {  // over the radio's starts
-    unsigned starts;
-    char before[10'000];
-    uint32_t playsUntilMs;
-};
 
 constexpr const char* tables[] = {"numbering",      "dmrAccess",   "dmrData",      "dataOptions",
                                   "dmrCalls",       "permissions", "trunkedHome",  "ownUnit",
@@ -191,45 +137,22 @@ constexpr std::string_view kept =
     " system plan ownPrefix firstUnit lastUnit firstGroup lastGroup longUnits longGroups unit"
     " lowestUnit highestUnit lowestGroup highestGroup labelClass homeZone homePolicy homeMode"
     " homeNumber keyState key address ipOn leftKey style controlTimeslot otapOn lowest highest"
-    " otapProfile registerSeconds startsTrunked startsIn fixedSystem textCoding supervision "
-    "idleMinutes accessoryKind "
-    "kind callsFirst mayEditGroups directory holdSeconds ";
+    " otapProfile registerSeconds startsTrunked startsIn fixedSystem textCoding supervision"
+    " idleMinutes accessoryKind kind callsFirst mayEditGroups directory holdSeconds ";
 
 void compare(SimSystem system) {
     sim_PlaySeeds(2, [system](uint32_t seed) {
-        const auto change = [seed](Personality& pages) {
-            if (seed % 3 == 0) return std::string();
-            return sim_ChangeSettings(pages, {tables, kept, 6}, std::mt19937(seed));
-        };
-        Personality described = pages_Default();
-        SCOPED_TRACE(change(described));
+        Personality pages = sim_TrunkedPages(system);
+        SCOPED_TRACE(asBefore_ChangeSettings(pages, {tables, kept, 6}, seed));
         const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
-        const FleetMemory<Kept> memory;
-        Kept& told = *memory.records;
+        const FleetMemory<AsBefore> before;
         const auto live = [&] {
             SimDataTerminal terminal;
             terminal.listen(TRUNKED_READY_MS);
-            sim_NewErrors();
-            std::seed_seq seeds{seed, told.starts++};
-            User he{site, terminal, system == SIM_DMR, std::mt19937(seeds)};
-            fleetUser_Note(1, "starts");
-            if (told.before[0] == 0) {
-                he.writeText();
-                he.outcomes().copy(told.before, sizeof told.before - 1);
-                fleetUser_Note(1, told.before);
-                told.playsUntilMs = fleetUser_NowMs() + PLAYS_MS;
-            }
-            he.playUntil(told.playsUntilMs);
-            he.writeText();
-            EXPECT_EQ(he.outcomes(), told.before);
-            EXPECT_EQ(sim_NewErrors(), "");
+            User he{{}, site, terminal, system == SIM_DMR};
+            asBefore_Live(*before.records, seed, he);
         };
-        sim_Fleet({{[&] { eachStart_Run(live); },
-                    [&](Personality& pages) {
-                        sim_PutIntoSystem(pages, system);
-                        change(pages);
-                    }}},
-                  seed);
+        sim_Fleet({{[&] { eachStart_Run(live); }, [&](Personality& own) { own = pages; }}}, seed);
     });
 }
 
