@@ -104,6 +104,7 @@ constexpr struct Wish {
          he.goHome();
          simPanel_Press("down");
      }},
+    {"controller's group", DMR, [](User& he) { he.port.send("d8102"); }},
     {"speech", PLAIN, [](User&) {}},
     {"colleague's speech", PLAIN, [](User& he) { he.order(""); }, true},
     {"colleague's speech on DMR", DMR, [](User& he) { he.order(""); }, true},
