@@ -1430,6 +1430,33 @@ TEST(Position, PttRightBehindAScanningRadiosReportReachesWhomItHasHeardLast) {
     sim_Fleet({tracking(scans, scanAndReportOnRepeater)});
 }
 
+// Its time to await an answer may run out amid the report, or while the repeater is still on air.
+TEST(Position, AScanningRadioKeepsItsPartnerWheneverItReportsOnARepeater) {
+    const SimSite repeater("analog");
+    const auto reportsEverywhere = [](Personality& pages) {
+        scanAndReportOnRepeater(pages);
+        pages.set(channel_profile, SIMPLEX, 0, recordOf(pages, "profile", "Tracked"));
+        pages.set(channel_reportTo, SIMPLEX, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+    };
+    const auto scans = [](ScriptedRadio&) {
+        scene_StartScan(LIST_SCAN);
+        sim_RunFor(6000);
+        for (uint32_t ms = 3000; ms <= 4500; ms += 250) {
+            scene_Carrier(SIMPLEX);
+            sim_RunFor(5000);
+            scene_Silence(SIMPLEX);
+            sim_RunFor(ms);
+            SimClient().post("location/v0");
+            sim_RunFor(4000);
+            buttons_Talk(true);
+            sim_RunFor(500);
+            EXPECT_EQ(scene_Transmits(), "Simplex") << ms;
+            buttons_Talk(false);
+        }
+    };
+    sim_Fleet({tracking(scans, reportsEverywhere)});
+}
+
 TEST(Position, AScanGoesOnBehindAReportAlsoWhereARepeaterIsStillOnAir) {
     const SimSite repeater("analog");
     for (const bool isOwn : {false, true}) {

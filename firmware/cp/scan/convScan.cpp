@@ -247,7 +247,8 @@ void answerAsBefore() {
 void clearLanding() {
     if (!convScan_HasLanding()) return;
     if (self.stand.isForRequest) answerAsBefore();
-    self.stand = {};
+    // A repeater may still be on air behind a report, wherever the scan has been since.
+    self.stand = {.reportMs = self.stand.reportMs, .reportHz = self.stand.reportHz};
     if (self.talk == TALK_OVER) self.talk = TALK_NONE;
     convScan_ResumeTimerStop();
     leaveLanding();
@@ -302,14 +303,13 @@ void noteReport() {
     self.stand.reportHz = ctxParam_RxFrequency();
 }
 
-// Speech that comes before it takes longer, and speech behind it keeps the carrier up, or begins
-// later. A repeater also keeps it up, or is heard right behind the radio's own report.
+// Speech that comes before it takes longer, and speech behind it keeps the carrier up. A repeater
+// also keeps it up, or is heard right behind the radio's own report.
 bool hasHeardReport() {
     constexpr uint64_t LONGEST_REPORT_MS = 1000, LONGEST_TAIL_MS = 500, LONGEST_HANG_MS = 1500;
     const uint32_t hz = ctxParam_RxFrequency();
     const bool isRepeated = hz == self.stand.reportHz && hz != ctxParam_TxFrequency();
     return self.stand.reportMs < self.stand.heardMs + LONGEST_REPORT_MS &&
-           self.stand.heardMs < self.stand.reportMs + LONGEST_TAIL_MS &&
            osClock_Milliseconds() - self.stand.reportMs <
                LONGEST_TAIL_MS + (isRepeated ? LONGEST_HANG_MS : 0);
 }
