@@ -51,7 +51,7 @@ void showName(const char* name, uint32_t number) {
 
 // Whoever talks now means the channel's own group, unless he reads another one.
 bool showOtherGroup(ChannelEntry channel) {
-    CountedText<99> group{};
+    CountedText<99> group;
     if (!profSet_ReadOtherGroup(channel, &group)) return false;
     if (group.length == 0) {
         widget_SetRowBText(TEXT_EVERYBODY);
