@@ -256,6 +256,15 @@ bool refusesAnother() {
     return isOnItsWay;
 }
 
+void sendToContact(ChannelEntry channel, uint16_t entry, ListType list, const char* text) {
+    if (refusesAnother()) return;
+    DirectoryTextRequest& request =
+        self.job.toContact = {.entry = entry, .list = list, .channel = channel};
+    request.text.length = static_cast<uint16_t>(
+        baseLib_CopyPadUtf8(request.text.text, text, strlen(text), sizeof request.text.text));
+    msgEntry_Send(JOB_TO_CONTACT, "");
+}
+
 // --- Whom it goes to
 
 bool sends(TextEntryOp op) { return op == TEXT_ENTRY_RIGHT_KEY || op == TEXT_ENTRY_TALK_KEY; }
@@ -618,16 +627,8 @@ void msgEntry_SendToNumber(ChannelEntry channel, const char* address) {
 }
 
 void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry, ListType list) {
-    if (refusesAnother()) return;
-    DirectoryTextRequest& request =
-        self.job.toContact = {.entry = entry, .list = list, .channel = channel};
-    request.text.length = static_cast<uint16_t>(baseLib_CopyPadUtf8(
-        request.text.text, self.saved, strlen(self.saved), sizeof request.text.text));
-    msgEntry_Send(JOB_TO_CONTACT, "");
+    sendToContact(channel, entry, list, self.saved);
 }
-
 void msgEntry_SendFunction(ChannelEntry channel, uint16_t entry, ListType list) {
-    if (refusesAnother()) return;
-    self.job.toContact = {.entry = entry, .list = list, .channel = channel};
-    msgEntry_Send(JOB_TO_CONTACT, "");
+    sendToContact(channel, entry, list, "");
 }

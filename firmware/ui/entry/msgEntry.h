@@ -39,7 +39,6 @@ void msgEntry_SendTo(ChannelEntry channel, TextTarget target, uint32_t number, c
                      size_t length);
 void msgEntry_SendCurrent(ChannelEntry channel, TextTarget target, uint32_t number);
 void msgEntry_SendToNumber(ChannelEntry channel, const char* address);
-void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry,
-                         ListType list);  // the text, to a contact
-// The text of the settings that this contact stands for.
+// To a contact: the text; or else that of the settings, which the contact stands for.
+void msgEntry_SendStatus(ChannelEntry channel, uint16_t entry, ListType list);
 void msgEntry_SendFunction(ChannelEntry channel, uint16_t entry, ListType list);

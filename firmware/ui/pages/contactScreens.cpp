@@ -19,7 +19,7 @@ void call(DirectoryCallType type) {
     const DirectoryDetails& contact = infoPage_Data();
     const DirectoryItemClass item = contact.itemClass;
     if (item == DIR_ITEM_FUNCTION_TO_UNIT || item == DIR_ITEM_FUNCTION_TO_GROUP) {
-        // A text, whose user learns whether it has arrived.
+        // Whoever sends this text learns whether it has arrived.
         return msgEntry_SendFunction(contact.channel, contact.entry, contact.list);
     }
     pers_Post(DirectoryCallRequest{.callType = type,
