@@ -368,10 +368,8 @@ void hunt_OnBhSample(HuntRequest request) {
     } else if (kind == HUNT_KIND_VOTE) {
         if (hasService() && vn_IsCandidateAcceptable(key, value))
             return lookOut(HUNT_VOTES, request);
-    } else if (isTuning() && kind != HUNT_KIND_IN_CALL) {
-        self.pendingHunt = request;
-    } else if (hunt_IsPayloadPhase() && kind != HUNT_KIND_IN_CALL) {
-        self.pendingHunt = request;  // until the call is over: a hunt would close its channel
+    } else if ((isTuning() || hunt_IsPayloadPhase()) && kind != HUNT_KIND_IN_CALL) {
+        self.pendingHunt = request;  // amid a call it would close the call's channel
     } else if (isLookingOut()) {
         if (isUsers) self.pendingHunt = request;
     } else if (!isIn(HUNT_STOPPING, HUNT_STOPPED, HUNT_DEREGISTERS)) {
