@@ -103,8 +103,8 @@ struct ReceivedCallRecord {
     uint8_t level;  // their value, or CALL_LEVEL_NONE
     ServiceWord serviceWord;
 
-    bool answered;  // by the channel's settings, without the user
-    bool handled;
+    bool answered;  // by the user first, also if it would open by itself
+    bool handled;   // because callSettings.answered says so
 
     bool isEmergency() const {
         return subKind == CALL_IN_EMERGENCY || subKind == CALL_IN_EMERGENCY_TO_GROUP;

@@ -200,7 +200,7 @@ uint32_t callerStillWaitsMs() {
         std::min(self.callerWaitsMs - silentMs, USUAL_RING_SECONDS * 1000 - rungMs));
 }
 
-// Whoever has called may still be heard, but for one who is only heard once he is answered.
+// Whoever has called may still be heard, unless that takes an answer.
 void onRungOut(TimeoutHolder*) {
     if (self.state != RX_CALL_PRESENTED) return;
     if (const uint32_t ms = callerStillWaitsMs()) return baseLib_TimeoutArm(&self.ringing, ms);
