@@ -236,7 +236,7 @@ struct DataSendBlock {  // what it points to stays until the request has its las
     uint16_t tailMs;
     bool portFollows;  // with all that waits there
     bool withChecksum;
-    bool waitsElsewhere;  // refused where others transmit, or have DMR data on their way
+    bool waitsElsewhere;  // for its turn: refused while others transmit or have DMR data to send
     // On DMR channels.
     uint32_t destination;
     bool group;

@@ -65,7 +65,7 @@ struct TransmitRequest {
     uint16_t holdMs;        // from the end of that to the end of the carrier
     bool emergency;         // no busy check, no time limit, power from any supply
     bool aux;               // of a selective call
-    bool waitsElsewhere;    // refused where others transmit, also without a lock-out
+    bool waitsElsewhere;    // for its turn: refused while others transmit, even without lock-out
     bool report;            // comes back in a refusal
 };
 

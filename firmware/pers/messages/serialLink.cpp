@@ -178,7 +178,8 @@ void awaitPause(const Transmission& message) {
 bool isPosition(SdlMode mode) {
     return mode >= SDL_BY_POSITION && mode <= SDL_BY_POSITION_WITH_SPEECH;
 }
-// Whoever has asked on an analog channel waits, and his carrier may still be there.
+// Its radio is back on its own channel while it waits. One that goes at once may find the carrier
+// of whoever has asked, or one that never ends.
 bool waitsElsewhere(SdlMode mode) {
     const bool goesAtOnce = mode == SDL_BY_POSITION_AT_ONCE && !isOnDmr();
     return isPosition(mode) && !goesAtOnce && isElsewhere() && !pers_AreBothFlagsSet();

@@ -23,7 +23,7 @@ SdlAckRequest sdl_GetAckRequest();
 enum SdlMode : uint32_t {  // who sends
     SDL_BY_PORT,
     SDL_BY_POSITION,
-    SDL_BY_POSITION_AT_ONCE,
+    SDL_BY_POSITION_AT_ONCE,  // it doesn't wait elsewhere for an analog channel
     SDL_BY_POSITION_WITH_SPEECH,
     SDL_BY_RADIO,
     SDL_BY_USER,
