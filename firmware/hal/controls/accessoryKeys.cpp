@@ -2,6 +2,7 @@
 
 #include <cstdio>
 #include <cstring>
+#include <iterator>
 
 #include "hal/controls/ioLoHp.h"
 #include "pers/interface/keyMessages.h"
@@ -19,7 +20,8 @@ constexpr uint16_t HEADSET_KEY = 2;  // record of the headset's talk key
 enum Selector : uint32_t { SELECTOR_ALL_OTHERS, SELECTOR_THIS_VENDOR };
 constexpr uint16_t NO_PROFILE = 0xFFFF;
 
-constexpr uint32_t keyOf[] = {0, 9, 10, 3, 4};  // of each action
+constexpr uint32_t keyOf[] = {0, 9, 10, 3, 4};  // by action; the talk key goes another way
+static_assert(std::size(keyOf) == ACCESSORY_KEY_ACTION_NONE);
 
 struct KeyString {
     bool pressed;
