@@ -462,7 +462,7 @@ void btMgr_Start(bool hasSameUser) {
     loadMode();
     btMgr_ReportStatus();
 
-    const bool isMarked = takeConnectAtStart() && hasSameUser;
+    const bool isMarked = takeConnectAtStart() && hasSameUser;  // for the next start it is gone
     // With nobody to connect the stack stays off, and its serial port free.
     if (hasCandidates && (isMarked || self.stored.mode == BT_MODE_RECONNECTS)) {
         self.kind = BT_KIND_AT_START;

@@ -485,7 +485,7 @@ void start() {
     if (self.held) return convScan_PostEvent(SCAN_EV_HOLD);
     if (hasPriorities()) convScan_PriorityTimerStart(PRIORITY_SCANNING);
     self.sticky = isSticky(convScanList_SelectedChannel());
-    if (self.sticky) self.requested = convScanList_SelectedChannel();
+    if (self.sticky) self.requested = convScanList_SelectedChannel();  // there it is held
     convScan_PostEvent(self.sticky ? SCAN_EV_HOLD : SCAN_EV_STARTED);
 }
 

@@ -396,7 +396,7 @@ void persScan_OnFinished(uint8_t slot, Requester requester, Requester successor)
     }
 }
 
-// Also as a priority channel.
+// Also where that is one of its priority channels.
 bool talksOnChosen() {
     const auto isChosen = [](ParamField priority) {
         return paramDb_ReadField(priority, self.list) == SCAN_LIST_PRIORITY1_SELECTED;

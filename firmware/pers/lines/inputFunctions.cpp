@@ -302,7 +302,8 @@ void keepHeldConventional(uint8_t isHeld) {
 void changeMode(const InputFunctionEvent& event) {
     self.changesModeLater = isInEmergency();
     if (self.changesModeLater) return;
-    // The next start sees that. In its system, the radio already restarts for that line.
+    // What changes amid a restart, the next start sees. In its system only a line that is held
+    // takes the radio away.
     if (sysman_IsNormalOperation() ? powerDown_IsUnderway() : !event.active) return;
     // Since this start nobody may have heard that it is held.
     if (wasHeldConventional() && !event.active)

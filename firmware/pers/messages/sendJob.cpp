@@ -346,7 +346,7 @@ void sendJob_Submit(const SendJob& wanted) {
     SendJob* job = findJob(wanted.client.requester, connection);
     if (!job) return callReq_Complete(wanted.client, CALL_FAILED, CALL_REFUSED);
     const SendJob former = std::exchange(*job, wanted);
-    // Whoever has had the line connected has no part in what it is used for.
+    // Whoever has had the line connected would else wait for its end for good.
     if (former.state == JOB_ON_AIR && former.client.done) {
         former.client.done(CALL_DONE, CALL_NO_REASON);
     }

@@ -322,7 +322,7 @@ void dlg_ShowLinkEvent(BtNews event, const char* peerName, uint32_t detail, BtLi
         if (before != nullptr && isQuestion(before)) screen_Close(before);
         uiText_Copy(self.caller, name);
     }
-    // A headset that is back at the start covers it: it has been read, and would begin anew.
+    // A headset that is back at the start covers the welcome, which would begin anew behind it.
     if (PwWindow* welcome = screen_FindWindow(SCREEN_WELCOME)) screen_Close(welcome);
     PwWindow* popup = popup_CreateWindow(nullptr, SCREEN_LINK_EVENT, 0, key_GetLastKeyUnit());
     popup_SetTimeout(popup, row.style, event == BT_NEWS_CALLS ? POPUP_LONG_MS : POPUP_STANDARD_MS);
