@@ -1947,22 +1947,28 @@ TEST(DmrCalls, AStatusOrMessageAmidTheCallOfOthersWaitsForItsEndUnlessItIsCancel
                simDmr_Radio(SIM_DMR_DIRECT, reads)});
 }
 
-TEST(DmrCalls, StatusesGoToTheDeskAndItsOwnToItsGroup) {
+TEST(DmrCalls, StatusesAndTextsGoToTheDeskAndItsOwnToItsGroup) {
     const auto toDesk = [](Personality& pages) {
         pages.set(profile_statusMode, SIM_DMR_PROFILE, 0, 1);
         pages.set(profile_statusNumber, SIM_DMR_PROFILE, 0, 2002);
+        pages.set(profile_textMode, SIM_DMR_PROFILE, 0, 1);
+        pages.set(profile_ownUnit, SIM_DMR_PROFILE, 0, 2002);
     };
     const auto vehicle = [] {
         sim_RunUntil(3000);
         user_Chooses("Statuses/Busy");
         EXPECT_TRUE(simPanel_WaitFor("Base / Finished", 15'000));
+        EXPECT_TRUE(simPanel_WaitFor("Base / Gd", 15'000));
     };
     const auto desk = [] {
         EXPECT_TRUE(simPanel_WaitFor("Unit 2001 / Busy", 10'000));
         sim_RunUntil(10'000);
         simPanel_Press("left");
         user_Chooses("Statuses/Finished");
-        sim_RunFor(2000);
+        sim_RunFor(3000);
+        user_Chooses("Texts/New text");
+        simPanel_Press("4 3 right right");
+        sim_RunFor(3000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, vehicle, toDesk),
                simDmr_Radio(SIM_DMR_DIRECT, desk, toDesk)});

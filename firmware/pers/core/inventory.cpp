@@ -81,7 +81,10 @@ bool findAddress(const TextRequest& request, uint16_t profile, TextSendRequest& 
         case TEXT_TARGET_OF_PROFILE: {
             const uint16_t kind = dbGet_Kind(profile);
             if (kind == PROFILE_KIND_DMR_PROFILE || kind == PROFILE_KIND_P25) {
-                return toNumber(TEXT_TO_NUMBER, paramDb_ReadField(profile_ownUnit, profile));
+                const uint32_t unit = paramDb_ReadField(profile_ownUnit, profile);
+                // A desk shares its fleet's settings.
+                const bool isOwn = unit == dbGet_OwnNumber(request.channel);
+                return isOwn ? toNumber(TEXT_TO_ALL, 0) : toNumber(TEXT_TO_NUMBER, unit);
             }
             if (kind > PROFILE_KIND_OWN_DATA) return false;
             send.addressKind = TEXT_TO_TEXT;

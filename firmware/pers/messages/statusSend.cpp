@@ -416,9 +416,11 @@ void sigCall_OnStatusRequest(const StatusChoice& choice) {
     uint32_t number = self.value;
     if (number == 0 && mode == TO_FIXED_UNIT) {
         const uint32_t unit = dbGet_ProfileOf(choice.channel, profile_statusNumber);
-        const bool isOwn = unit == dbGet_OwnNumber(choice.channel);
-        if (isOwn) mode = TO_OWN_GROUP;  // a desk shares its fleet's settings
-        if (!isOwn) number = unit;
+        if (unit == dbGet_OwnNumber(choice.channel)) {
+            mode = TO_OWN_GROUP;  // a desk shares its fleet's settings
+        } else {
+            number = unit;
+        }
     }
     if (number != 0 || mode == TO_OWN_GROUP) {
         sendSelectedStatus(choice, choice.channel, number, number == 0);
