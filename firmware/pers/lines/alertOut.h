@@ -8,7 +8,7 @@ void alertOut_Init();
 // Level 1: the first output; 2: the second; else both. Urgent: in the short cadence.
 void alertOut_Trigger(bool urgent, uint32_t level);
 void alertOut_StopAll();
-void alertOut_OnRead();  // a call for help goes on
+void alertOut_OnRead();  // by its user, what they tell of; for a call for help they go on
 bool alertOut_AnyRunning();
 void alertOut_SetHold(bool driverPresent);
 

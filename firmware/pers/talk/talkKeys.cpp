@@ -337,6 +337,7 @@ bool callsFirst(const Key& key) {
 
 void startCall(Key& key) {
     key.state = KEY_CALLS;
+    // Whoever has chosen a group wants to talk to that one.
     const bool isChosen = profSet_HasChosenGroup(key.channel);
     switch (isChosen ? CHANNEL_CALLS_AS_USUAL : pers_TalkKeyCallsChecked(key.channel)) {
         case CHANNEL_CALLS_NOBODY:
