@@ -5,7 +5,6 @@
 // units like their groups. Whoever talks alone is heard by those whom he talks to and by nobody
 // else, whoever calls a unit talks to it, and no text is said to have arrived that hasn't.
 #include <algorithm>
-#include <random>
 #include <span>
 
 #include "dmr/conventional/dmrMessages.h"
@@ -18,11 +17,9 @@
 #include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/dmrChannels.h"
-#include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/fleetMemory.h"
-#include "sim/testing/fleetUser.h"
-#include "sim/testing/frontPanel.h"
+#include "sim/testing/people.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simSite.h"
@@ -33,7 +30,6 @@ namespace {
 constexpr unsigned FEWEST = 3, MOST = 4, MOST_TEXTS = 100;
 constexpr uint32_t USUAL_FIRST_UNIT = 2001, FIRST_GROUP = 101, TELEPHONES = 0xFFFEE0;
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 85'000, TURN_MS = 12'000;
-constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t SCAN_MS = 4000, HANG_MS = 8000;
 constexpr uint32_t NOTICED_MS = 1500, DIALS_MS = 4000, SUPERFRAME_MS = 400, OVER_MS = 800,
                    SILENT_MS = 2000, SETTLED_MS = 3000;
@@ -50,15 +46,13 @@ struct Told {  // to the others by each radio
 };
 using Table = Told[MOST];
 
-struct Person {
+struct Person : AnyPerson {
     Table& table;
-    unsigned self, people;
     uint32_t firstUnit;
     bool haveTelephones;  // the last one is the gateway to them
     bool choicesLast;     // a unit that he has chosen is called, however slow he is
     bool callsMayRing;    // before they are heard
     SimDmrChannel channel;
-    std::mt19937 chance;
     SimController port{};
     bool scans = false;
     SceneList list = LIST_WATCH;
@@ -67,21 +61,15 @@ struct Person {
     uint32_t heardAllMs = 0, dialsUntilMs = 0, releasedMs = 0;
     uint32_t overheardNobodyMs = 0;
 
-    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     uint32_t unitOf(unsigned who) const {
         return haveTelephones && who == people - 1 ? TELEPHONES : firstUnit + who;
     }
     bool isGateway() const { return unitOf(self) == TELEPHONES; }
-    std::string another() { return std::to_string(unitOf((self + 1 + any(people - 1)) % people)); }
+    std::string anotherUnit() { return std::to_string(unitOf(another())); }
 
-    void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
     void send(const std::string& command) {
         note("> " + command);
         port.send(command);
-    }
-    void panel(const char* command) {
-        note(std::string("> ") + command);
-        panel_Do(command);
     }
     void goTo(SimDmrChannel wanted) {
         waitUntil(dialsUntilMs);  // a channel isn't left while the radio transmits
@@ -95,8 +83,7 @@ struct Person {
         if (simPanel_Text().ends_with("Zones  Menu")) return;
         // The answer may lead him to the channel where he was before, and back.
         if (simPanel_Text().starts_with("Call alert")) table[self].cameMs = fleetUser_NowMs();
-        note(std::string("> presses ") + key + " at " + simPanel_Text());
-        simPanel_Press(key);
+        AnyPerson::press(key);
     }
 
     // --- Texts: their writer's number and their own
@@ -215,11 +202,6 @@ struct Person {
         }
     }
     void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
-    void waitForMoment() {
-        uint32_t ms = fleetUser_NowMs() + any(6000);
-        if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(300);
-        waitUntil(ms);
-    }
     void talk(uint32_t ms) {
         panel("key talk down");
         wait(ms);
@@ -272,17 +254,13 @@ struct Person {
     void examine(SimDmrChannel meetsOn);
 };
 
-struct Deed {
-    unsigned weight;
-    void (*perform)(Person& he);
-};
-constexpr Deed deeds[] = {
+constexpr PeopleDeed<Person> deeds[] = {
     {8, [](Person& he) { he.talk(he.any(3) ? he.any(5000) : he.any(300)); }},
-    {3, [](Person& he) { he.call(he.another()); }},
-    {4, [](Person& he) { he.write(he.another()); }},
-    {2, [](Person& he) { he.send("d91" + he.another()); }},
-    {2, [](Person& he) { he.send("d92" + he.another()); }},
-    {2, [](Person& he) { he.send("d98" + he.another() + "01"); }},
+    {3, [](Person& he) { he.call(he.anotherUnit()); }},
+    {4, [](Person& he) { he.write(he.anotherUnit()); }},
+    {2, [](Person& he) { he.send("d91" + he.anotherUnit()); }},
+    {2, [](Person& he) { he.send("d92" + he.anotherUnit()); }},
+    {2, [](Person& he) { he.send("d98" + he.anotherUnit() + "01"); }},
     {3, [](Person& he) { he.press(he.any(3) ? "left" : "right"); }},
     {2, [](Person& he) { he.send("c"); }},
     {2,
@@ -312,11 +290,7 @@ void takeKey(SimDmrChannel channel) {
 }
 
 // Radios that were bought and programmed by different people.
-constexpr struct {
-    ParamField field;
-    uint16_t record;
-    uint32_t values[4];
-} tastes[] = {
+constexpr PeopleTaste tastes[] = {
     {dmrProfile_voiceHeaders, SIM_DMR_SETTINGS, {2, 2, 1, 6}},
     {dmrProfile_wakeCount, SIM_DMR_SETTINGS, {3, 3, 1, 6}},
     {dmrProfile_individualHangTime, SIM_DMR_SETTINGS, {30, 0, 10, 70}},
@@ -343,10 +317,6 @@ constexpr struct {
     {callSettings_answered, 0, {0, 0, 0, 1}},
     {callSettings_answer, 0, {0, 0, 1, 2}},
 };
-void choose(Personality& pages, std::mt19937 chance) {
-    for (const auto& taste : tastes)
-        pages.set(taste.field, taste.record, 0, taste.values[chance() % std::size(taste.values)]);
-}
 
 void reportPositions(Personality& pages) {
     simDmr_AllowPositions(pages);
@@ -376,14 +346,10 @@ void Person::serveTelephones() {
 void Person::play(uint32_t seed) {
     if (seed % 2) list = LIST_VOTING;
     if (seed % 3 == 0 && self % 2 == seed / 3 % 2) watch(true);
-    std::mt19937 fashion(seed);  // no day has everything
-    std::vector<unsigned> weights;
-    for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
-    if (!haveTelephones || isGateway()) weights.back() = 0;
     if (isGateway()) return serveTelephones();
-    std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
-    for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
-        deeds[deed(chance)].perform(*this);
+    std::vector<unsigned> weights = people_Weights(deeds, seed);
+    if (!haveTelephones) weights.back() = 0;
+    people_Play(*this, deeds, weights, HANG_UP_MS);
 }
 
 void Person::examine(SimDmrChannel meetsOn) {
@@ -433,9 +399,9 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
         for (unsigned self = 0; self < people; self++) {
             const auto work = [&, self] {
                 std::seed_seq seeds{seed, self};
-                Person he{table,      self,           people,
-                          firstUnit,  haveTelephones, !haveTastes && !haveTelephones,
-                          haveTastes, channel,        std::mt19937(seeds)};
+                Person he{
+                    {self, people, std::mt19937(seeds)}, table,      firstUnit, haveTelephones,
+                    !haveTastes && !haveTelephones,      haveTastes, channel};
                 table[self].channel = channel;
                 sim_OverhearPers([&](const TaskMessageBody& body) { he.overhear(body); });
                 he.watchOwnSpeech();
@@ -450,7 +416,7 @@ TEST(DmrPeopleChance, WhoeverTalksAloneIsHeardAndNobodyIsToldWrongly) {
             const auto watches = [=](Personality& pages) {
                 if (haveKeys) putKey(pages);
                 if (reportsPositions) reportPositions(pages);
-                if (haveTastes) choose(pages, std::mt19937(seed + self));
+                if (haveTastes) people_Choose(pages, tastes, std::mt19937(seed + self));
                 pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, firstUnit + self);
                 if (haveTelephones) pages.set(profile_gateway, SIM_DMR_PROFILE, 0, TELEPHONES);
                 if (isGateway) pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, TELEPHONES);

@@ -4,16 +4,12 @@
 // truth. When all have hung up nobody is left in a call, everybody hears the group and reaches the
 // next one. If one of them calls for help amid all that, the others hear him as soon as they have
 // left their own calls.
-#include <random>
-
 #include "platform/osClock.h"
 #include "settings/systems.h"
 #include "sim/air/audioPage.h"
-#include "sim/board/panel.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
-#include "sim/testing/fleetUser.h"
-#include "sim/testing/frontPanel.h"
+#include "sim/testing/people.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/trunkedRadios.h"
@@ -24,7 +20,6 @@ namespace {
 
 constexpr unsigned FEWEST = 3, MOST = 5, MOST_TEXTS = 100;
 constexpr uint32_t BEGINS_MS = 10'000, HANG_UP_MS = 60'000, ARE_FREE_MS = 90'000, TURN_MS = 16'000;
-constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t NOTICED_MS = 4000;
 constexpr uint32_t HELP_MS = 14'000, HEARD_WITHIN_MS = 14'000, SPEECH_MS = 1500;
 // Whoever couldn't hear the site as it ended his call stays on its channel, for so long at most.
@@ -64,13 +59,11 @@ struct Table {
     uint32_t areAloneUntilMs;
 };
 
-struct Person {
+struct Person : AnyPerson {
     const Network& at;
     const SimSite& site;
     Table& table;
-    unsigned self, people;
     uint32_t seed;
-    std::mt19937 chance;
     SimDataTerminal terminal{};
     bool awaitsReport = false;  // on his latest text
     bool groupCalls = false;    // or is called by him
@@ -80,10 +73,6 @@ struct Person {
     uint32_t shownRightMs = 0;
     uint32_t isAloneUntilMs = 0;
 
-    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
-    unsigned another() { return (self + 1 + any(people - 1)) % people; }
-
-    void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
     void send(const std::string& message) {
         note("> " + message);
         terminal.send(message);
@@ -96,14 +85,6 @@ struct Person {
     }
     void divertTo(const std::string& number) {
         dial(number.empty() ? "#41#" : "*41*" + number + "#");
-    }
-    void panel(const char* command) {
-        note(std::string("> ") + command);
-        panel_Do(command);
-    }
-    void press(const char* key) {
-        note(std::string("> presses ") + key + " at " + simPanel_Text());
-        simPanel_Press(key);
     }
     // Down to the next group, and up again, also if somebody has called him meanwhile.
     void scrollBack() {
@@ -248,22 +229,13 @@ struct Person {
         const bool isInCall = phase == IN_CALL && !groupCalls;
         if (isInCall || (waits && at.system == SIM_MPT)) send("86");
     }
-    void waitForMoment() {
-        uint32_t ms = fleetUser_NowMs() + any(5000);
-        if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(150);
-        waitUntil(ms);
-    }
 
     void playUntil(uint32_t ms);
     void hearWhoNeedsHelp();
     void examine();
 };
 
-struct Deed {
-    unsigned weight;
-    void (*perform)(Person& he);
-};
-constexpr Deed deeds[] = {
+constexpr PeopleDeed<Person> deeds[] = {
     {8, [](Person& he) { he.dial(he.another()); }},
     {2, [](Person& he) { he.dial(he.at.group); }},
     {9, [](Person& he) { he.send("B202"); }},
@@ -331,12 +303,7 @@ constexpr Deed deeds[] = {
 };
 
 void Person::playUntil(uint32_t ms) {
-    std::mt19937 fashion(seed);  // no day has everything
-    std::vector<unsigned> weights;
-    for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
-    std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
-    for (waitForMoment(); fleetUser_NowMs() < ms; waitForMoment())
-        deeds[deed(chance)].perform(*this);
+    people_Play(*this, deeds, people_Weights(deeds, seed), ms, 5000, 150);
 }
 
 void Person::hearWhoNeedsHelp() {
@@ -423,13 +390,7 @@ void playOn(const Network& network, uint32_t seed, bool withHelp) {
     for (unsigned self = 0; self < people; self++) {
         const auto work = [&, self] {
             std::seed_seq seeds{seed, self, fleetUser_NowMs()};
-            Person he{.at = network,
-                      .site = site,
-                      .table = table,
-                      .self = self,
-                      .people = people,
-                      .seed = seed,
-                      .chance = std::mt19937(seeds)};
+            Person he{{self, people, std::mt19937(seeds)}, network, site, table, seed};
             table.told[self].with = NOBODY;
             he.note("starts");
             he.missTexts();

@@ -4,7 +4,6 @@
 // where one has to be called first: there nobody hears what is for others. Whoever calls somebody
 // alone reaches him, and afterwards each answers the one before him, and both hear each other.
 #include <algorithm>
-#include <random>
 
 #include "pers/interface/scanMessages.h"
 #include "settings/calls.h"
@@ -13,13 +12,11 @@
 #include "settings/profiles.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
-#include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/earAndMouth.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
-#include "sim/testing/fleetUser.h"
-#include "sim/testing/frontPanel.h"
+#include "sim/testing/people.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/soak.h"
@@ -32,7 +29,6 @@ constexpr unsigned FEWEST = 3, MOST = 4;
 constexpr uint16_t CALLS_PROFILE = 2;
 constexpr uint32_t SELECTIVE_HZ = 441'500'000;
 constexpr uint32_t BEGINS_MS = 3000, HANG_UP_MS = 60'000, ARE_FREE_MS = 100'000, TURN_MS = 16'000;
-constexpr uint32_t BEAT_MS = 2000;  // at which they often do something together
 constexpr uint32_t STEP_MS = 40, SETTLED_MS = 3000, SILENT_MS = 2000, NOTICED_MS = 1500;
 constexpr uint32_t CALL_MS = 2500, LONGEST_PAUSE_MS = 65'000;
 
@@ -46,30 +42,17 @@ struct Told {     // to the others by each radio
     uint32_t heardOfMs[MOST];          // that these call him
 };
 
-struct Person {
+struct Person : AnyPerson {
     Told (&table)[MOST];
-    unsigned self, people;
     bool mustBeCalled;
-    std::mt19937 chance;
     SimController port{};
     bool talks = false;
     uint32_t heardAllMs = 0, overheardNobodyMs = 0, refusedMs = 0;
 
-    uint32_t any(uint32_t n) { return static_cast<uint32_t>(chance() % n); }
     static std::string numberOf(unsigned who) { return std::to_string(12345 + who); }
-    std::string another() { return numberOf((self + 1 + any(people - 1)) % people); }
-    void note(const std::string& what) const { fleetUser_Note(self + 1, what); }
     void send(const std::string& command) {
         note("> " + command);
         port.send(command);
-    }
-    void panel(const char* command) {
-        note(std::string("> ") + command);
-        panel_Do(command);
-    }
-    void press(const char* key) {
-        note(std::string("> presses ") + key + " at " + simPanel_Text());
-        simPanel_Press(key);
     }
 
     void call(const std::string& number, const char* status = "") {
@@ -79,7 +62,7 @@ struct Person {
     // He hears of it, unless others were on the air, too.
     void callUnit() {
         const uint32_t calledMs = fleetUser_NowMs(), lastOnAirMs = table[self].isOnAirMs;
-        const Told& called = table[(self + 1 + any(people - 1)) % people];
+        const Told& called = table[another()];
         call(numberOf(static_cast<unsigned>(&called - table)));
         wait(CALL_MS);
         const auto disturbs = [&](const Told& told) {
@@ -185,11 +168,6 @@ struct Person {
         }
     }
     void wait(uint32_t ms) { waitUntil(fleetUser_NowMs() + ms); }
-    void waitForMoment() {
-        uint32_t ms = fleetUser_NowMs() + any(6000);
-        if (any(2) == 0) ms = (ms / BEAT_MS + 1) * BEAT_MS + any(300);
-        waitUntil(ms);
-    }
     void talk(uint32_t ms) {
         panel("key talk down");
         talks = true;
@@ -202,15 +180,11 @@ struct Person {
     void examine();
 };
 
-struct Deed {
-    unsigned weight;
-    void (*perform)(Person& he);
-};
-constexpr Deed deeds[] = {
+constexpr PeopleDeed<Person> deeds[] = {
     {8, [](Person& he) { he.talk(he.any(3) ? he.any(5000) : he.any(300)); }},
     {8, [](Person& he) { he.callUnit(); }},
     {2, [](Person& he) { he.call("1234A"); }},
-    {3, [](Person& he) { he.call(he.another(), "1"); }},
+    {3, [](Person& he) { he.call(he.numberOf(he.another()), "1"); }},
     {4, [](Person& he) { he.press(he.any(3) ? "left" : "right"); }},
     {3, [](Person& he) { he.send("c"); }},
     {2,
@@ -226,11 +200,7 @@ constexpr Deed deeds[] = {
 };
 
 // Of all radios of a fleet.
-constexpr struct {
-    ParamField field;
-    uint16_t record;
-    uint32_t values[4];
-} tastes[] = {
+constexpr PeopleTaste tastes[] = {
     {profile_quietUntilCalled, CALLS_PROFILE, {0, 0, 1, 1}},
     {profile_waitForAnswer, CALLS_PROFILE, {0, 0, 0, 1}},
     {profile_retries, CALLS_PROFILE, {0, 0, 1, 2}},
@@ -245,19 +215,11 @@ constexpr struct {
     {callSettings_answer, 0, {0, 0, 1, 2}},
     {channel_busyLockout, SELECTIVE, {0, 0, 1, 3}},
 };
-void choose(Personality& pages, std::mt19937 chance) {
-    for (const auto& taste : tastes)
-        pages.set(taste.field, taste.record, 0, taste.values[chance() % std::size(taste.values)]);
-}
 
 void Person::play(uint32_t seed) {
-    std::mt19937 fashion(seed);  // no day has everything
-    std::vector<unsigned> weights;
-    for (const Deed& deed : deeds) weights.push_back(fashion() % 3 == 0 ? 0 : deed.weight);
-    weights[0] = 8;
-    std::discrete_distribution<size_t> deed(weights.begin(), weights.end());
-    for (waitForMoment(); fleetUser_NowMs() < HANG_UP_MS; waitForMoment())
-        deeds[deed(chance)].perform(*this);
+    std::vector<unsigned> weights = people_Weights(deeds, seed);
+    weights[0] = deeds[0].weight;  // they always talk
+    people_Play(*this, deeds, weights, HANG_UP_MS);
 }
 
 void Person::examine() {
@@ -309,9 +271,9 @@ TEST(SelcallPeopleChance, WhoeverTalksAloneIsHeardAndWhoeverIsCalledAnswers) {
                 sim_RunFor(1000);
                 sim_NewErrors();
                 std::seed_seq seeds{seed, self, table[self].starts++};
-                Person he{table, self, people,
-                          paramDb_ReadField(profile_quietUntilCalled, CALLS_PROFILE) != 0,
-                          std::mt19937(seeds)};
+                Person he{{self, people, std::mt19937(seeds)},
+                          table,
+                          paramDb_ReadField(profile_quietUntilCalled, CALLS_PROFILE) != 0};
                 he.waitUntil(BEGINS_MS);
                 he.play(seed);
                 he.examine();
@@ -323,7 +285,7 @@ TEST(SelcallPeopleChance, WhoeverTalksAloneIsHeardAndWhoeverIsCalledAnswers) {
             radios.push_back({[work] { eachStart_Run(work); },
                               [&](Personality& pages) {
                                   pages.set(powerUp_channel, 0, 0, SELECTIVE);
-                                  if (haveTastes) choose(pages, std::mt19937(seed));
+                                  if (haveTastes) people_Choose(pages, tastes, std::mt19937(seed));
                               }});
         }
         sim_Fleet(radios, seed);
