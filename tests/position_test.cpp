@@ -1511,7 +1511,7 @@ TEST(Position, AScanLeavesAColleaguesReportOnDmrAtOnceButNotACallForHelp) {
     }
 }
 
-TEST(Position, RightBehindAColleaguesOnDmrAScanningUserStillAnswersHisPartner) {
+TEST(Position, AScanningUserAnswersHisPartnerOnDmrAlsoRightBehindAColleaguesReport) {
     const auto onDmr = [](Personality& pages) {
         startOnDmr(pages);
         scene_SetMembers(pages, LIST_SCAN, {SIMPLEX, SIM_DMR_DIRECT});
