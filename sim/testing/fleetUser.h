@@ -52,7 +52,8 @@ struct FleetUser {
 };
 
 void fleetUser_Program(Personality& pages, unsigned unit);
-void fleetUser_Vary(Personality& pages, std::mt19937 chance);  // not whom it reaches
+// Any of what radios may do differently and still reach each other.
+void fleetUser_Vary(Personality& pages, std::mt19937 chance);
 uint32_t fleetUser_NowMs();
 void fleetUser_Note(unsigned unit, const std::string& what);  // with DIARY=1, who does what
 FleetPlace fleetUser_Place();
