@@ -203,22 +203,14 @@ std::string User::outcomes() {
 
 // On channels without DMR, Base is called by selective tones and Workshop by telephone.
 Personality program() {
-    constexpr uint32_t OF_TONES = 1, OF_TELEPHONE = 3;
+    enum Entry : uint16_t { BASE, WORKSHOP };
+    constexpr uint32_t TO_WORKSHOP = 1;
     Personality pages = pages_Default();
     scene_AddStoredCall(pages);
-    constexpr struct {
-        uint32_t channel, sends, operation;
-    } presets[] = {{SELECTIVE, PRESET_SENDS_SELECTIVE_CALL, OF_TONES},
-                   {SIMPLEX, PRESET_SENDS_DTMF_STATUS, OF_TELEPHONE}};
-    for (uint16_t record = 0; const auto& preset : presets) {
-        pages.set(preset_kind, record, 0, PRESET_KIND_CHANNEL);
-        pages.set(preset_channel, record, 0, preset.channel);
-        pages.set(preset_sends, record, 0, preset.sends);
-        pages.set(preset_operation, record, 0, preset.operation);
-        pages.set(preset_callLevel, record, 0, 100);
-        pages.set(entry_preset, record, 0, record);
-        record++;
-    }
+    scene_CallFromContacts(pages, BASE, SELECTIVE, PRESET_SENDS_SELECTIVE_CALL, TO_WORKSHOP);
+    scene_CallFromContacts(pages, WORKSHOP, SIMPLEX, PRESET_SENDS_DTMF_STATUS, SCENE_TELEPHONE);
+    for (const Entry entry : {BASE, WORKSHOP})
+        pages.set(preset_kind, entry, 0, PRESET_KIND_CHANNEL);
     return pages;
 }
 

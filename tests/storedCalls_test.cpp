@@ -415,14 +415,10 @@ TEST(Preset, ThatCannotReachItsTargetBlocksNoLaterOne) {
 }
 
 TEST(Preset, ThatCallsATelephoneBlocksNoLaterOne) {
-    constexpr uint32_t TELEPHONE = 1;
+    constexpr uint16_t BASE = 0;
     Personality pages = pages_Default();
     scene_AddStoredCall(pages);
-    pages.set(dtmfStatus_target, 0, 0, TELEPHONE);
-    pages.set(preset_channel, 0, 0, SIMPLEX);
-    pages.set(preset_sends, 0, 0, PRESET_SENDS_DTMF_STATUS);
-    pages.set(preset_operation, 0, 0, TELEPHONE);
-    pages.set(entry_preset, 0, 0, 0);
+    scene_CallFromContacts(pages, BASE, SIMPLEX, PRESET_SENDS_DTMF_STATUS, SCENE_TELEPHONE);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
         for (const char* answer : {"left", "right", "left"}) {
             user_Chooses("Contacts/Base/Call");

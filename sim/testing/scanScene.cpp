@@ -5,6 +5,8 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "settings/channels.h"
+#include "settings/directory.h"
+#include "settings/position.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
 #include "settings/signalling.h"
@@ -20,8 +22,6 @@
 #include "storage/config/dbGet.h"
 
 namespace {
-
-constexpr uint16_t CONTACT = 3;
 
 AirMessage carrierOn(SceneChannel channel, AirModulation modulation) {
     constexpr uint32_t FIRST_SENDER = AIR_TEST_CARRIER | 0x1000;
@@ -80,7 +80,7 @@ void scene_OpenByToneBurst(Personality& pages, uint32_t channel) {
 void scene_AddStoredCall(Personality& pages) {
     pages.set(dtmf_numberList, 0, 0, 1);
     pages.set(dtmfStatus_key, 0, 0, 1);
-    pages.set(dtmfStatus_target, 0, 0, CONTACT);
+    pages.set(dtmfStatus_target, 0, 0, SCENE_TELEPHONE);
     for (uint32_t digit = 1; const uint32_t digits : {dtmfStatus_digitsStatus,    // connect
                                                       dtmfStatus_digitsBefore,    // dial
                                                       dtmfStatus_digitsAfter}) {  // disconnect
@@ -89,11 +89,21 @@ void scene_AddStoredCall(Personality& pages) {
     }
 }
 
+void scene_CallFromContacts(Personality& pages, uint16_t entry, uint16_t channel,
+                            ParamPresetSends sends, uint32_t operation) {
+    constexpr uint32_t KEEPS_STATUS = 100;
+    pages.set(entry_preset, entry, 0, entry);
+    pages.set(preset_channel, entry, 0, channel);
+    pages.set(preset_sends, entry, 0, sends);
+    pages.set(preset_operation, entry, 0, operation);
+    pages.set(preset_callLevel, entry, 0, KEEPS_STATUS);
+}
+
 void scene_SendStoredCall(SceneChannel channel) {
     pers_Post(StoredSendRequest{.channel = ChannelEntry{channel},
                                 .subject = SEND_STORED_CALL,
                                 .source = CALL_OF_PROFILE,
-                                .place = CONTACT,
+                                .place = SCENE_TELEPHONE,
                                 .level = 100});
 }
 

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "personality/pages.h"
+#include "settings/position.h"
 
 enum SceneChannel : uint16_t {  // records of table channelEntry
     SIMPLEX = 1,
@@ -33,8 +34,12 @@ void scene_OpenByToneBurst(Personality& pages, uint32_t channel);
 
 // A contact that channels can call by tones (DTMF), and the call to him as a menu asks for it: 111
 // connects, 222 dials, 333 disconnects.
+constexpr uint16_t SCENE_TELEPHONE = 3;
 void scene_AddStoredCall(Personality& pages);
 void scene_SendStoredCall(SceneChannel channel);
+// "Call" at this entry of the directory leads to the channel, and sends the operation of that kind.
+void scene_CallFromContacts(Personality& pages, uint16_t entry, uint16_t channel,
+                            ParamPresetSends sends, uint32_t operation);
 
 // Somebody transmits where the channel receives; one on each.
 void scene_Carrier(SceneChannel channel, int dbm = -80, uint16_t tone = 0);

@@ -239,17 +239,12 @@ TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
 
 // The first contact calls the workshop by tones, and goes to that channel for it.
 void callWorkshopOn(Personality& pages, uint16_t channel) {
-    constexpr uint16_t TO_WORKSHOP = 1, NO_LEVEL = 100;
-    pages.set(entry_preset, 0, 0, 0);
-    pages.set(preset_channel, 0, 0, channel);
-    pages.set(preset_sends, 0, 0, PRESET_SENDS_SELECTIVE_CALL);
-    pages.set(preset_operation, 0, 0, TO_WORKSHOP);
-    pages.set(preset_callLevel, 0, 0, NO_LEVEL);
+    constexpr uint32_t TO_WORKSHOP = 1;
+    scene_CallFromContacts(pages, 0, channel, PRESET_SENDS_SELECTIVE_CALL, TO_WORKSHOP);
 }
 
 // The driver may talk as he arrives, and an entry may lead to another channel.
 TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
-    constexpr uint16_t SELECTIVE = 5;
     Map map;
     map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
     map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
@@ -267,8 +262,8 @@ TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
 }
 
 TEST(GeoZone, GoesOnAtOnceBehindAnEntryThatCannotBeCalled) {
-    constexpr uint16_t NOWHERE = 0, WITHOUT_SUCH_CALLS = 1;
-    for (const uint16_t channel : {NOWHERE, WITHOUT_SUCH_CALLS}) {
+    constexpr uint16_t NOWHERE = 0;
+    for (const uint16_t channel : {NOWHERE, uint16_t{SIMPLEX}}) {
         Map map;
         map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
         map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
@@ -281,16 +276,12 @@ TEST(GeoZone, GoesOnAtOnceBehindAnEntryThatCannotBeCalled) {
 }
 
 TEST(GeoZone, CallsATelephoneOnce) {
-    constexpr uint32_t TELEPHONE = 3;
     Map map;
     map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
     map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
     scene_AddStoredCall(map.pages);
     map.pages.set(dtmf_numberList, 0, 0, 0);  // dials at once
-    map.pages.set(entry_preset, 0, 0, 0);
-    map.pages.set(preset_channel, 0, 0, SIMPLEX);
-    map.pages.set(preset_sends, 0, 0, PRESET_SENDS_DTMF_STATUS);
-    map.pages.set(preset_operation, 0, 0, TELEPHONE);
+    scene_CallFromContacts(map.pages, 0, SIMPLEX, PRESET_SENDS_DTMF_STATUS, SCENE_TELEPHONE);
     ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
         unsigned calls = 0;
         sim_OverhearPers([&](const TaskMessageBody& body) {
