@@ -66,6 +66,8 @@ constexpr struct Wish {
 } wishes[] = {
     {"contact by tones", TONES, [](User& he) { he.choose("Contacts/Base/Call"); }},
     {"contact by telephone", PLAIN, [](User& he) { he.choose("Contacts/Workshop/Call"); }},
+    {"contact on the channel of tones", PLAIN, [](User& he) { he.choose("Contacts/Base/Call"); }},
+    {"telephone's contact elsewhere", TONES, [](User& he) { he.choose("Contacts/Workshop/Call"); }},
     {"contact", DMR, [](User& he) { he.choose("Contacts/Base/Call"); }},
     {"group's contact", DMR, [](User& he) { he.choose("Contacts/Workshop/Call"); }},
     {"channel's contact", TONES, [](User& he) { he.choose("Contacts/Home/Call"); }},
