@@ -266,8 +266,10 @@ void work(FleetUser& user, uint32_t shift) {
     if (fleetUser_NowMs() < calmMs) user.playUntil(calmMs, place);
     if (fleetUser_NowMs() < calmMs + EXAMINED_MS) {
         user.calmDownUntil(calmMs + EXAMINED_MS);
-        while (fleetHealth_Transmits() && fleetUser_NowMs() < calmMs + EXAMINED_MS + 3000)
-            user.waitUntil(fleetUser_NowMs() + 200);  // its place, by the clock
+        // It tells its place, or looks for a better site, by the clock.
+        while ((fleetHealth_Transmits() || !fleetHealth_IsInService()) &&
+               fleetUser_NowMs() < calmMs + EXAMINED_MS + 3000)
+            user.waitUntil(fleetUser_NowMs() + 200);
         note("is examined");
         complain(fleetHealth_Examine());
         self.record->examinations++;

@@ -93,12 +93,12 @@ std::string errors() {
     return complaint;
 }
 
-bool isInService() {
+}  // namespace
+
+bool fleetHealth_IsInService() {
     if (sysman_GetModeHandlerIndex() == PERS_MODE_TRUNKED) return hunt_IsInService();
     return sysman_GetModeHandlerIndex() == PERS_MODE_NORMAL;
 }
-
-}  // namespace
 
 bool fleetHealth_Transmits() {
     const uint32_t hz = rfBlock_OnAir().transmitHz;
@@ -130,7 +130,7 @@ std::string fleetHealth_Heap() {
 
 std::string fleetHealth_Examine() {
     std::string complaint;
-    if (!isInService()) complaint += "\n    it is not in service";
+    if (!fleetHealth_IsInService()) complaint += "\n    it is not in service";
     if (fleetHealth_Transmits()) complaint += "\n    it transmits";
     if (const ServiceKind service = pers_CurrentServiceKind(); service != SERVICE_NONE)
         complaint += "\n    it still has service " + std::to_string(service);
