@@ -16,6 +16,7 @@
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/boot/factory.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetUser.h"
 #include "sim/testing/frontPanel.h"
@@ -1466,6 +1467,31 @@ TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
         EXPECT_EQ(bearer.printed(), "list refused");
     };
     withRadio(test, pages);
+}
+
+// A telephone's exchange asks for the next digit at once.
+TEST(Bearers, APartnerIsHeardOnBehindADigitThatIsPressedAmidHisWords) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto user = [](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            SimBearer bearer;
+            bearer.join();
+            bearer.choose();
+            bearer.type("call");
+            EXPECT_TRUE(bearer.await("ringing"));
+            user_Presses("right");
+            bearer.type("talk on");
+            sim_RunFor(500);
+            EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));  // his words come in there
+            user_Presses("5");
+            EXPECT_TRUE(bearer.await("tone 5"));
+            sim_RunFor(3000);
+            EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));
+        };
+        sim_TrunkedFleet(system, {user},
+                         [=](Personality& pages) { pages.set(callDtmf_on, system, 0, 1); });
+    }
 }
 
 TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {

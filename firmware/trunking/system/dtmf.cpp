@@ -30,8 +30,8 @@ bool isMpt() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_MPT; }
 bool isDmr() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_DMR; }
 
 void dtmf_RestoreAudio() {
-    if (!isDmr()) return;
-    toneGen_PeripheralOff();
+    if (isMpt()) return;
+    if (isDmr()) toneGen_PeripheralOff();
     audioRoute_Apply();  // the over may have ended before the tones, and somebody be heard by now
 }
 
