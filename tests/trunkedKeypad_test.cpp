@@ -80,6 +80,16 @@ void atBothSites(const std::function<void(const Site& site)>& test) {
 // A site may disable such radios without proving who it is.
 void obeysAnySite(Personality& pages) { pages.set(dmrAccess_stunChallenged, SIM_DMR, 0, 0); }
 
+// The button calls unit 2, until it is released.
+void withCallButton(Personality& pages) {
+    constexpr uint16_t EMERGENCY_LINE = 2;
+    pages.set(ioLine_function, EMERGENCY_LINE, 0, INPUT_FN_CALL_KEY);
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        pages.set(trunkEmergency_keyNumber, system, system == SIM_DMR ? "2002" : "41");
+        pages.set(trunkEmergency_keyClears, system, 0, 1);
+    }
+}
+
 void talkFor(uint32_t ms) {
     user_Does("key talk down");
     user_Waits(ms);
@@ -834,13 +844,35 @@ TEST(TrunkedKeypad, WhoRangUntilAnAlarmCameIsShownOnceThatIsOver) {
     });
 }
 
+TEST(TrunkedKeypad, AButtonThatCallsEndsItsOwnCallAlone) {
+    atBothSites([](const Site& site) {
+        const auto driver = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Workshop", 5000);
+            user_Does("line 33 1");
+            EXPECT_SHOWN("Not during a call");
+            user_Does("line 33 0");
+            user_Waits(4000);
+            EXPECT_SHOWN("/ End");
+            EXPECT_SHOWN("Last group", 10'000);
+            user_Waits(7000);
+            user_Does("line 33 1");
+            EXPECT_SHOWN("/ End", 5000);
+            user_Does("line 33 0");
+            EXPECT_SHOWN("Last call", 2000);
+        };
+        const auto colleague = [](TrunkedRadio&) {
+            talkFor(8000);
+            user_Waits(1000);
+            user_Presses("left");
+            EXPECT_SHOWN("Reject  Answer", 20'000);
+            user_Presses("right");
+            EXPECT_SHOWN("Last caller", 10'000);
+        };
+        site.meets({driver, colleague}, withCallButton);
+    });
+}
+
 TEST(TrunkedKeypad, ACallGoesOnRingingWhileAButtonThatCallsIsRefused) {
-    constexpr uint16_t EMERGENCY_LINE = 2;
-    const auto withButton = [](Personality& pages) {
-        pages.set(ioLine_function, EMERGENCY_LINE, 0, INPUT_FN_CALL_KEY);
-        for (const SimSystem system : {SIM_DMR, SIM_MPT})
-            pages.set(trunkEmergency_keyNumber, system, system == SIM_DMR ? "2002" : "41");
-    };
     atBothSites([&](const Site& site) {
         const auto isCalled = [&](TrunkedRadio&) {
             site.type(site.system.system == SIM_DMR ? "call 2001" : "call 200");
@@ -855,7 +887,7 @@ TEST(TrunkedKeypad, ACallGoesOnRingingWhileAButtonThatCallsIsRefused) {
             }
             EXPECT_TRUE(rings);
         };
-        site.meets({isCalled}, withButton);
+        site.meets({isCalled}, withCallButton);
     });
 }
 

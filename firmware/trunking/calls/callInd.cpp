@@ -82,9 +82,11 @@ void callInd_OnIndicatorKey(bool pressed) {
     if (!tcfg_HasIndicatorText(INDICATOR_TEXT_KEY)) {
         if (pressed) pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
     } else if (pressed) {
-        tcfg_SetServiceFlags(CALL_FOR_INDICATOR_KEY);
+        // Amid another call the key is refused, and its release mustn't end that.
+        if (!callMgr_HasCall()) tcfg_SetServiceFlags(CALL_FOR_INDICATOR_KEY);
         callMgr_DialPresetNumber(INDICATOR_TEXT_KEY);
-    } else if (callPhase_IsConnected(tcfg_GetCallPhase()) && tcfg_Read(trunkEmergency_keyClears)) {
+    } else if (tcfg_TestServiceFlags(CALL_FOR_INDICATOR_KEY) &&
+               callPhase_IsConnected(tcfg_GetCallPhase()) && tcfg_Read(trunkEmergency_keyClears)) {
         callMgr_SetBusy(false);
     }
 }
