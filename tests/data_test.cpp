@@ -7,6 +7,8 @@
 #include "pers/interface/textMessages.h"
 #include "settings/channels.h"
 #include "settings/controls.h"
+#include "settings/directory.h"
+#include "settings/dmrChannels.h"
 #include "settings/links.h"
 #include "settings/profiles.h"
 
@@ -18,6 +20,7 @@
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/portScript.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
 #include "trunking/codewords/mptCodeword.h"
@@ -506,6 +509,38 @@ TEST(Texts, WaitForTheirTurnAlsoWhenTheUserTalksMeanwhile) {
         EXPECT_EQ(received, "next");
     };
     sim_Fleet({{send, withTexts}, {receive, withTexts}});
+}
+
+// It opens a gate, say.
+TEST(Texts, OfTheSettingsTellTheirSenderWhetherTheyHaveArrived) {
+    constexpr uint16_t ANALOG = 1;
+    const auto opensGate = [](Personality& pages) {
+        pages.set(profile_textAllowed, ANALOG, 0, 1);
+        pages.set(profile_textKind, ANALOG, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+        pages.set(profile_textMode, ANALOG, 0, 2);  // to codes
+        pages.set(profile_remoteList, ANALOG, 0, 1);
+        pages.set(remoteFunction_key, 0, 0, 1);
+        pages.set(remoteFunction_text, 0, "Open the gate");
+        pages.set(preset_sends, 0, 0, PRESET_SENDS_FUNCTION);
+        pages.set(entry_preset, 0, 0, 0);
+        pages.set(entry_code, 0, 0, 0);
+        pages.set(entryCode_code, 0, "00002002");
+    };
+    const auto sends = [](const char* shown) {
+        return [=] {
+            sim_StartRadio();
+            sim_RunUntil(3000);
+            user_Chooses("Contacts/Base/Call");
+            EXPECT_TRUE(simPanel_WaitFor(shown, 15'000)) << simPanel_Text();
+        };
+    };
+    const auto gate = [] {
+        sim_StartRadio();
+        sim_RunUntil(10'000);
+        EXPECT_NE(simPanel_Text().find("Open the gate"), std::string::npos);
+    };
+    sim_Fleet({{sends("Delivered"), opensGate}, {gate, opensGate}});
+    sim_Fleet({{sends("Could not send"), opensGate}});
 }
 
 // Its channel is refused as long as the carrier of the speech still stands.

@@ -17,8 +17,7 @@ namespace {
 
 void call(DirectoryCallType type) {
     const DirectoryDetails& contact = infoPage_Data();
-    const DirectoryItemClass item = contact.itemClass;
-    if (item == DIR_ITEM_FUNCTION_TO_UNIT || item == DIR_ITEM_FUNCTION_TO_GROUP) {
+    if (contact.itemClass >= DIR_ITEM_FUNCTION_TO_CODE) {
         // Whoever sends this text learns whether it has arrived.
         return msgEntry_SendFunction(contact.channel, contact.entry, contact.list);
     }
