@@ -9,6 +9,8 @@
 #include "pers/messages/dmrInbox.h"
 #include "platform/osMsg.h"
 #include "platform/osVersion.h"
+#include "settings/calls.h"
+#include "settings/channels.h"
 #include "settings/links.h"
 #include "settings/ports.h"
 #include "settings/radio.h"
@@ -17,6 +19,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dataTerminal.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/scanScene.h"
 #include "sim/testing/simCaller.h"
 #include "sim/testing/simController.h"
 #include "sim/testing/simNetwork.h"
@@ -170,6 +173,26 @@ TEST(PortCallers, WhoeverHangsUpBehindHisCommandIsHeardFirst) {
             sock_TcpWrite(caller.slot, commands.data(), static_cast<uint16_t>(commands.size()));
         }
         sim_RunFor(1000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+    });
+}
+
+TEST(PortCallers, AControllerThatHasGoneTalksNoMoreOnceAReportElsewhereIsOver) {
+    constexpr uint16_t TRACKED = 5;  // its profile
+    Personality pages = pages_Default();
+    pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    pages.set(channel_profile, SIMPLEX, 0, TRACKED);
+    pages.set(channel_reportTo, SIMPLEX, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+    pages.set(channel_reportChannel, SIMPLEX, 0, REPEATER);
+    withPort(pages, ports_commandPort, [] {
+        const std::string talk = simController_Frame("f91");
+        while (!rfBlock_OnAir().keyed) sim_RunFor(20);
+        EXPECT_EQ(scene_Transmits(), "Repeater");
+        {
+            const SimCaller caller(PORT);
+            sock_TcpWrite(caller.slot, talk.data(), static_cast<uint16_t>(talk.size()));
+        }
+        sim_RunFor(3000);
         EXPECT_FALSE(rfBlock_OnAir().keyed);
     });
 }

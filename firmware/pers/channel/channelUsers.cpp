@@ -291,6 +291,7 @@ void pers_ReplaySerialTalk() {
 }
 
 void pers_EndSerialTalk() {
+    self.serialKeyIsKept = false;
     const uint8_t user = std::exchange(self.serialKey, CHANNEL_USER_NONE);
     if (user == CHANNEL_USER_NONE) return;
     pers_ChanUserSendRequest(user);
