@@ -5,6 +5,7 @@
 
 #include "cp/channel/presentChannel.h"
 #include "pers/channel/zoneList.h"
+#include "pers/core/persEvents.h"
 #include "pers/interface/keyMessages.h"
 #include "settings/radio.h"
 #include "sim/testing/frontPanel.h"
@@ -39,8 +40,12 @@ TEST(AutoZone, GivesWayToTheUserForATime) {
         sim_RunFor(3000);
         report(ZONE_REPORT_CHANNEL, 3);
         EXPECT_FALSE(fn20_GetState());
+        pers_Post(SerialKey{.pressed = 1});  // he talks by his computer
+        sim_RunFor(1000);
+        pers_Post(SerialKey{.pressed = 0});
+        sim_RunFor(17'000);
         EXPECT_NE(radioSvc_QueryProviderValue16(), reported);
-        sim_RunFor(18'000);
+        sim_RunFor(4000);
         EXPECT_EQ(radioSvc_QueryProviderValue16(), reported);
 
         pers_Post(CallControlBlock{.blocked = true});

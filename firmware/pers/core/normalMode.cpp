@@ -19,6 +19,7 @@
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/channelNotices.h"
 #include "pers/channel/channelSettings.h"
+#include "pers/channel/channelUsers.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/lowPower.h"
 #include "pers/channel/posDial.h"
@@ -103,6 +104,7 @@ void onSerialKey(const SerialKey& key) {
         alarmMon_OnSignOfLife();
         actRep_ReportActivity();
     }
+    if (key.pressed == 1 || pers_IsSerialTalkOn()) fn20_OnActivity();
     pers_OnTalkPermitNotice(key);
 }
 
