@@ -766,7 +766,8 @@ TEST(AtADmrSite, AnInputThatChangesDuringACallIsReportedBehindIt) {
     });
 }
 
-TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
+// Also one that is closed just before, amid a call, which keeps the report waiting.
+void reportsDoorClosed(bool amidCall) {
     const SimSite site("dmr");
     const FleetMemory<bool> memory;
     const auto reports = [&] { return site.timesPrinted("dispatcher: data of format 9"); };
@@ -781,7 +782,13 @@ TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
         panel_Do("line 36 1");
         sim_RunFor(5000);
         EXPECT_EQ(reports(), 1u) << site.printed();
+        if (amidCall) {
+            panel_Do("talk on");
+            sim_RunFor(1000);
+            panel_Do("talk off");
+        }
         simClock_At(&closeDoor, simClock_Now() + osClock_MsToRaw(1000));
+        if (amidCall) sim_RunFor(2000);
         eachStart_GoOff("ignition off 2000");
     };
     const auto change = [](Personality& pages) {
@@ -793,6 +800,12 @@ TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
         pages.set(dmrData_reportMode, 0, 0, 1);
     };
     sim_Fleet({{[&] { eachStart_Run(part); }, change}});
+}
+TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
+    reportsDoorClosed(false);
+}
+TEST(AtADmrSite, ADoorThatIsClosedAmidACallIsReportedAsClosedThoughTheRadioGoesOff) {
+    reportsDoorClosed(true);
 }
 
 TEST(AtADmrSite, AReportThatFailsIsRepeatedWhenThePagesSay) {

@@ -157,6 +157,13 @@ Recipient recipientFor(AlarmReportKind kind) {
     return self.dispatcher;
 }
 
+// Where a door is open, or the dispatcher hasn't been told of the latest change, the next start
+// tells him how it is by then.
+void noteReportedInputs(uint16_t inputs, bool isTold) {
+    self.reportedInputs = inputs;
+    osTask_PersistRecord().reportedInputs = inputs != 0 || !isTold;
+}
+
 // --- Sending, with the radio in hand. False: nothing went out.
 
 uint16_t flagsFor(const KindRow& row, Recipient to) {
@@ -176,6 +183,7 @@ bool alarmRpt_Send(ReportForm form, AlarmReportKind kind, Recipient to) {
     block.snapshot.reportByte = row.code;
     const bool hasBlock = form > REPORT_FORM_LONG || posRpt_GetPosition(&block.fix);
     if (form == REPORT_FORM_HISTORY) block.fix = self.historyFix;
+    if (kind == REPORT_INPUT_CHANGED) noteReportedInputs(self.inputs, true);
 
     const uint16_t flags = flagsFor(row, to);
     if (isMpt() && !isOverBearer())
@@ -350,13 +358,9 @@ void dataRpt_Stop() {
 
 // --- The input lines
 
-// Kept while the radio is off, in which a door may be closed.
-uint8_t& keptInputs() { return osTask_PersistRecord().reportedInputs; }
-
 void checkInputs() {
     if (!self.alarmClient || self.inputs == self.reportedInputs || self.inputsHeld) return;
-    self.reportedInputs = self.inputs;
-    keptInputs() = self.inputs;
+    noteReportedInputs(self.inputs, false);
     self.inputsHeld = true;
     baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
     if (tcfg_Read(dmrData_reportMode) == FORMAT_ON_INPUT_CHANGE)
@@ -366,7 +370,7 @@ void checkInputs() {
 // During a call there is no turn for it.
 void onInputsReported(LocationDelivery status) {
     if (status != LOCREP_RETRY_SOON) return;
-    self.reportedInputs = INPUTS_NOT_REPORTED;
+    noteReportedInputs(INPUTS_NOT_REPORTED, false);
     checkInputs();
 }
 
@@ -436,7 +440,7 @@ void alarmRpt_OnReceiver() {
 void cpTrigger_Start() {
     baseLib_TimeoutCancel(&self.inputTimer);
     self.inputs = self.reportedInputs = 0;
-    self.inputsHeld = keptInputs() != 0;
+    self.inputsHeld = osTask_PersistRecord().reportedInputs != 0;
     if (self.inputsHeld) {  // until the lines have been read
         self.reportedInputs = INPUTS_NOT_REPORTED;
         baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
