@@ -1261,6 +1261,37 @@ TEST(TrunkedEmergencies, WaitForTheirChannelAlsoWhileTheSystemCallsAll) {
     }
 }
 
+// The site hasn't heard of its end, and would go on calling everybody.
+TEST(TrunkedEmergencies, ThatEndInADeadSpotAreOverThoughTheirUserSendsAStatusAtOnce) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto first = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(8000);
+            app.put(INTENT);
+            sim_RunUntil(15'800);
+            panel_Do("away on");
+            sim_RunUntil(16'000);
+            app.del(INTENT);
+            sim_RunUntil(18'300);
+            app.sendStatus(at.system == SIM_DMR ? "dmr-unit:2002" : "mpt-1343:41", 5);
+            sim_RunUntil(19'000);
+            panel_Do("away off");
+            sim_RunUntil(26'000);
+            EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text() << site.printed();
+        };
+        const auto second = [](TrunkedRadio&) {
+            sim_RunUntil(15'000);
+            EXPECT_TRUE(callMgr_HasCall());
+            sim_RunUntil(26'000);
+            EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+        };
+        sim_TrunkedFleet(at.system, {first, second});
+    }
+}
+
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

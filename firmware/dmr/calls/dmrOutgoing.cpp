@@ -84,7 +84,8 @@ void dmrOutgoing_OnAccessDone(DmrSigResult result) {
     baseLib_TimeoutArm(&self.grace, GRACE_MS);
 }
 
-bool callsForHelp() { return request().serviceOptions & DMR_REQUEST_EMERGENCY; }
+// The options of a status are its number.
+bool callsForHelp() { return isCall() && (request().serviceOptions & DMR_REQUEST_EMERGENCY); }
 
 // Else the site still has the call. Somebody in need calls again at once.
 void onAskedBehindFade(DmrSigResult result) {
@@ -504,7 +505,9 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     const bool isAnothersHelp = grant.isGroupCall && grant.emergency && !callsForHelp() &&
                                 hunt_EmergencyInterrupts() && !isWanted(grant);
     if (request().serviceKind > DMR_SERVICE_GROUP_VOICE || isAnothersHelp) {
-        if (dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
+        // The site may have missed the end of the user's own last call.
+        const bool isOwn = grant.source == dmrCall_OwnUnit();
+        if (isOwn || dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);
     }
