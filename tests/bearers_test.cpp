@@ -1469,6 +1469,32 @@ TEST(Bearers, TakeDiversionsTonesDataAndGroups) {
     withRadio(test, pages);
 }
 
+TEST(Bearers, GroupsThatASiteHasGivenCountAgainBehindThoseOfABearer) {
+    constexpr char OF_SITE[] = "0000c9", OF_BEARER[] = "00012d";
+    const SimSite site("dmr");
+    const auto user = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        const auto follows = [&](const char* group) {
+            radio.send("B001");
+            return radio.await("b1").find(group) != std::string::npos;
+        };
+        site.type("groups 2001 201");
+        radio.listen(3000);
+        EXPECT_TRUE(follows(OF_SITE));
+        SimBearer bearer;
+        bearer.join();
+        bearer.choose();
+        bearer.type("groups 301");
+        EXPECT_TRUE(bearer.await("list taken"));
+        EXPECT_TRUE(follows(OF_BEARER) && !follows(OF_SITE));
+        bearer.withdraw();
+        ASSERT_TRUE(radio.awaitService());
+        EXPECT_TRUE(follows(OF_SITE) && !follows(OF_BEARER));
+    };
+    sim_TrunkedFleet(SIM_DMR, {user},
+                     [](Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); });
+}
+
 // A telephone's exchange asks for the next digit at once.
 TEST(Bearers, APartnerIsHeardOnBehindADigitThatIsPressedAmidHisWords) {
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {

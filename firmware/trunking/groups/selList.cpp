@@ -1,6 +1,7 @@
 #include "trunking/groups/selList.h"
 
 #include <cstring>
+#include <utility>
 
 #include "pers/core/everyMode.h"
 #include "pers/interface/functionMessages.h"
@@ -33,6 +34,7 @@ constinit struct {
     bool started;
     uint8_t system;
     SelectionItems items;
+    GasGroupSet givenAtSites;  // while those of an outside bearer stand in their place
     uint8_t storedCount;
     SelectionEntry entry0Shadow;  // the last home entry whose pair was one of this system
 
@@ -64,7 +66,11 @@ void selList_Save() {
     const SelectionEntry& home = self.items.entries[SELECTION_HOME];
     const bool isValid = trkDir_IsDialablePair(home.dirA, home.dirB, true);
     if (isValid || self.entry0Shadow.dirA == 0) self.entry0Shadow = home;
+    // An outside bearer gives its groups anew behind each start.
+    const bool isOfBearer = self.items.gasSet.source == GAS_SOURCE_BEARER;
+    if (isOfBearer) std::swap(self.items.gasSet, self.givenAtSites);
     selList_WriteItems(self.system, self.items, self.entry0Shadow);
+    if (isOfBearer) std::swap(self.items.gasSet, self.givenAtSites);
 }
 
 // --- Telling others
@@ -280,6 +286,7 @@ void selList_OnGasTable(const GasTableRecord& table) {
                             sizeof given.name);
         if (given.selected) set.selectedGroup = i;
     }
+    if (self.items.gasSet.source != GAS_SOURCE_BEARER) self.givenAtSites = self.items.gasSet;
     selList_SetGasSet(set.groups, GAS_SOURCE_BEARER, set.selectedGroup);
 }
 
@@ -533,6 +540,12 @@ void selList_SetGasSet(std::span<const GasGroup> groups, GasSource source, uint8
     GasGroupSet& set = self.items.gasSet;
     set = {.source = source, .selectedGroup = selected < GAS_GROUPS ? selected : GAS_NO_GROUP};
     std::copy_n(groups.begin(), std::min<size_t>(groups.size(), GAS_GROUPS), set.groups);
+    selList_Rebuild();
+}
+
+void selList_LeaveBearersGroups() {
+    if (self.items.gasSet.source != GAS_SOURCE_BEARER) return;
+    self.items.gasSet = self.givenAtSites;
     selList_Rebuild();
 }
 

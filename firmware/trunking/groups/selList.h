@@ -73,6 +73,7 @@ enum GasSource : uint32_t { GAS_SOURCE_NONE, GAS_SOURCE_LIST, GAS_SOURCE_DMR, GA
 constexpr uint8_t GAS_NO_GROUP = 255;
 using GasGroups = std::span<GasGroup, GAS_GROUPS>;
 void selList_SetGasSet(std::span<const GasGroup> groups, GasSource source, uint8_t selected);
+void selList_LeaveBearersGroups();  // those that a site has given count again
 void selList_GetGasGroups(GasGroups groups);
 GasSource selList_GetGasSource();
 
