@@ -1495,6 +1495,30 @@ TEST(Bearers, GroupsThatASiteHasGivenCountAgainBehindThoseOfABearer) {
                      [](Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); });
 }
 
+TEST(Bearers, ADiversionAtASiteIsShownThereAgainThoughABearersCallsHaveRung) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        const SimSite site(system == SIM_DMR ? "dmr" : "mpt");
+        const auto user = [=](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            radio.dial(system == SIM_DMR ? "*41*2002" : "*41*41");
+            EXPECT_TRUE(simPanel_WaitFor("All diverted", 10'000));
+            SimBearer bearer;
+            bearer.join();
+            bearer.choose();
+            sim_RunFor(3000);
+            EXPECT_EQ(simPanel_Text().find("diverted"), std::string::npos);
+            bearer.type("call");
+            EXPECT_TRUE(simPanel_WaitFor("Reject"));
+            sim_RunFor(1000);
+            user_Presses("left");
+            EXPECT_TRUE(bearer.await("call over"));
+            bearer.withdraw();
+            EXPECT_TRUE(simPanel_WaitFor("All diverted", 10'000));
+        };
+        sim_TrunkedFleet(system, {user});
+    }
+}
+
 // A telephone's exchange asks for the next digit at once.
 TEST(Bearers, APartnerIsHeardOnBehindADigitThatIsPressedAmidHisWords) {
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {

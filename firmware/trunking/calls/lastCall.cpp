@@ -39,7 +39,8 @@ struct StoredDiversion {
     uint8_t individual;
     uint8_t textLength;
     char text[35];
-    uint8_t reserved[3];
+    uint8_t isOverBearer;  // it counts there alone, and one of a site at sites
+    uint8_t reserved[2];
 };
 static_assert(sizeof(StoredDiversion) == 56);
 
@@ -58,10 +59,13 @@ bool findItem(PersItem* item) {
     return system < SYSTEM_NONE;
 }
 
+bool isOverBearer() { return callMgr_GetStartRecord().callControlCapable; }
+
 StoredDiversion load() {
     StoredDiversion stored{};
     PersItem item;
     if (findItem(&item)) persStore_ReadItem(item, &stored, sizeof stored);
+    if (stored.isOverBearer != isOverBearer()) return {};
     stored.text[sizeof stored.text - 1] = '\0';
     return stored;
 }
@@ -86,8 +90,9 @@ void lastCall_Publish(const StoredDiversion& stored) {
     pers_PostRequest1c26(notice);
 }
 
-void store(const StoredDiversion& stored) {
+void store(StoredDiversion stored) {
     PersItem item;
+    stored.isOverBearer = isOverBearer();
     if (findItem(&item)) persStore_SaveItem(item, &stored, sizeof stored);
     lastCall_Publish(stored);
 }
@@ -127,7 +132,7 @@ bool svcReq_Run() {
 
 // An MPT1327 site doesn't say whether the new party is a group.
 bool isOwnGroup(const TrunkAddressBlock& party) {
-    return !callMgr_GetStartRecord().callControlCapable && party.form == TRUNK_FORM_ADDRESS &&
+    return !isOverBearer() && party.form == TRUNK_FORM_ADDRESS &&
            party.address.scheme != TRUNK_SCHEME_LONG && tcfg_IsFleetGroupAddress(party.address);
 }
 
