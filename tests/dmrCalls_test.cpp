@@ -550,24 +550,58 @@ TEST(DmrCalls, AUnitThatIsChosenMakesWayForTheGroupWhateverHasEndedMeanwhile) {
     }
 }
 
-// The display still names his partner. The group would else hear what is meant for him.
-TEST(DmrCalls, WhoeverAnswersAloneJustAsTheGroupIsCalledIsHeardByHisPartnerAlone) {
+// The display still names his partner, or whom he has chosen. The group would else hear what is
+// meant for him.
+TEST(DmrCalls, WhoeverTalksToOneAloneJustAsTheGroupIsCalledIsHeardByHimAlone) {
     constexpr uint32_t GROUP_MS = 7000;
-    for (uint32_t answersMs = GROUP_MS + 50; answersMs <= GROUP_MS + 350; answersMs += 50) {
-        SCOPED_TRACE(answersMs);
-        const auto calls = [=] {
-            SimController().ask("d72002");
-            simDmr_Talk(4000, 6000);
-            EXPECT_TRUE(simDmr_HearsAt(answersMs + 2500));
-        };
-        const auto answers = [=] { simDmr_Talk(answersMs, answersMs + 3000); };
-        const auto callsGroup = [=] {
-            simDmr_Talk(GROUP_MS, GROUP_MS + 1000);
-            EXPECT_FALSE(simDmr_HearsAt(answersMs + 2500));
-        };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, answers),
-                   simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
+    for (const bool answers : {true, false}) {
+        for (uint32_t talksMs = GROUP_MS + 50; talksMs <= GROUP_MS + 350; talksMs += 50) {
+            SCOPED_TRACE(testing::Message() << answers << " " << talksMs);
+            const auto partner = [=] {
+                SimController().ask("d72002");
+                if (answers) simDmr_Talk(4000, 6000);
+                EXPECT_TRUE(simDmr_HearsAt(talksMs + 2500));
+            };
+            const auto talks = [=] {
+                sim_RunUntil(5000);
+                if (!answers) SimController().ask("d72001");
+                simDmr_Talk(talksMs, talksMs + 3000);
+            };
+            const auto callsGroup = [=] {
+                simDmr_Talk(GROUP_MS, GROUP_MS + 1000);
+                EXPECT_FALSE(simDmr_HearsAt(talksMs + 2500));
+            };
+            sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, partner), simDmr_Radio(SIM_DMR_DIRECT, talks),
+                       simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
+        }
     }
+}
+
+// The display goes on naming whom he has chosen.
+TEST(DmrCalls, AChosenUnitIsCalledAloneThoughACallOfOthersAndAColleaguesFirstWordCameBetween) {
+    const auto ofOthers = [](Personality& pages) {
+        pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 3);
+    };
+    const auto chooses = [] {
+        sim_RunUntil(4000);
+        SimController().ask("d72002");
+        sim_RunUntil(5700);
+        panel_Do("away on");
+        sim_RunUntil(6100);
+        panel_Do("away off");
+        sim_RunUntil(7000);
+        EXPECT_EQ(simPanel_Text(), "Calling / Base / End");
+        simDmr_Talk(7200, 9000);
+    };
+    const auto chosen = [] { EXPECT_TRUE(simDmr_HearsAt(8500)); };
+    const auto colleague = [] {
+        simDmr_Talk(5800, 7000);
+        EXPECT_FALSE(simDmr_HearsAt(8500));
+    };
+    const auto other = [] { simDmr_Talk(4400, 5400); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses), simDmr_Radio(SIM_DMR_DIRECT, chosen),
+               simDmr_Radio(SIM_DMR_DIRECT, colleague),
+               simDmr_Radio(SIM_DMR_DIRECT, other, ofOthers)});
 }
 
 TEST(DmrCalls, WhoeverCallsOneUnitBehindAnotherTalksToTheSecond) {

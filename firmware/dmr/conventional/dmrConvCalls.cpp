@@ -260,6 +260,7 @@ void beginCall(const Heard& heard) {
     if (heard.ended && (isUseless || isMissed)) return setState(NO_CALL);
     if (isForUs && isOldSpeech(heard)) {
         self.call = heard;
+        self.hasChosen = true;  // others may have called each other since
         return setState(OURS, heard.source);
     }
     if (isForUs && !heard.ended && (talkKeyAnswers() || isUnitChosen())) {
@@ -596,8 +597,9 @@ void dmrConv_Resume() {
     const bool isCalledSinceChoice =
         isUnitChosen() && !self.hasChosen && dmrConv_HasCall() && self.call.source != ownAddress();
     self.groupChosenMs = 0;
-    // PERS also says so behind a call that has ended by itself.
-    if (self.state != NO_CALL || self.own.destination != 0) self.late.untilMs = 0;
+    // PERS also says so behind a call that has ended by itself, or made way for another one.
+    const bool wasLeft = self.state != NO_CALL || self.own.destination != 0;
+    if (wasLeft && !isCalledSinceChoice) self.late.untilMs = 0;
     if (!dmrConv_VoiceActive()) self.own = {};
     if (isCalledSinceChoice) return tellState({.ended = true});  // the choice alone makes way
     self.hasChosen = true;
