@@ -291,6 +291,24 @@ TEST(Position, IsToldByEachOfTwoWhoseClocksAgree) {
     sim_Fleet({tracking(drives, periodic), tracking(drives, periodic), tracking(listener)}, 1);
 }
 
+// It goes to where its user talks, also if the scan stands nowhere.
+TEST(Position, IsReportedByTheClockAlsoAmidAScan) {
+    const auto periodic = [](Personality& pages) {
+        pages.set(gps_period, 0, 0, 2);  // 10 s
+        pages.set(gps_reports, 0, 0, 100);
+        const uint16_t entry = recordOf(pages, "channelEntry", "Tracking");
+        scene_SetMembers(pages, LIST_SCAN, {entry, REPEATER});
+    };
+    const auto scans = [](ScriptedRadio&) {
+        scene_StartScan(LIST_SCAN);
+        sim_RunUntil(40'000);
+    };
+    const auto listener = [](ScriptedRadio& port) {
+        EXPECT_GT(simDmr_Count(reportsIn(writtenUntil(port, 40'000)), " 2001 "), 2u);
+    };
+    sim_Fleet({tracking(scans, periodic), tracking(listener)});
+}
+
 // Else they cover who answers.
 TEST(Position, OfThoseWhoHaveMetSpeechNoneComesInItsNextPause) {
     constexpr uint32_t TALKS_MS = 2000, ENDS_MS = 8000, PAUSE_MS = 12'000;

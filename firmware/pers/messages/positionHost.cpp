@@ -2,11 +2,13 @@
 
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "gps/reports/posReport.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/channel/autoZone.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/channel/cpSend.h"
+#include "pers/channel/scanControl.h"
 #include "pers/channel/zoneList.h"
 #include "pers/core/modes.h"
 #include "pers/emergency/emergency.h"
@@ -79,6 +81,10 @@ bool selectedChannel(ChannelEntry* channel) {
     if (sysman_GetModeHandlerIndex() != PERS_MODE_NORMAL || !pers_FillCurrentEntry(&info))
         return false;
     *channel = info.channel;
+    if (info.channelState == CHANNEL_STATE_SCANNING) {  // and stands nowhere
+        *channel =
+            persScan_RoutesChannels() ? pers_GetLastUserTarget() : radioSvc_QueryProviderValue16();
+    }
     return true;
 }
 
