@@ -197,6 +197,21 @@ TEST(PortCallers, AControllerThatHasGoneTalksNoMoreOnceAReportElsewhereIsOver) {
     });
 }
 
+// What follows the end of speech waits until that has left the air.
+TEST(PortCallers, WhoeverHangsUpAsHeTalksAnewTalksNoMore) {
+    withPort(pages_Default(), ports_commandPort, [] {
+        const std::string again = simController_Frame("f90") + simController_Frame("f91");
+        {
+            SimCaller caller(PORT);
+            caller.say(simController_Frame("f91"));
+            EXPECT_TRUE(rfBlock_OnAir().keyed);
+            sock_TcpWrite(caller.slot, again.data(), static_cast<uint16_t>(again.size()));
+        }
+        sim_RunFor(3000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+    });
+}
+
 TEST(PortCallers, DataOfAControllerThatHasGoneGoOutAndTheNextOneCommands) {
     withPort(pages_Default(), ports_commandPort, [] {
         for (const uint32_t laterMs : {0, 1000, 10'000}) {

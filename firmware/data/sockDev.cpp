@@ -132,7 +132,7 @@ void tellUser(SocketDevice& device, bool isReplaced) {
 }
 void onLeft(uint32_t key) {
     SocketDevice* device = deviceWithKey(key);
-    if (device && device->wasLeft) tellUser(*device, false);
+    if (device && device->wasLeft && waitingBytes(*device) == 0) tellUser(*device, false);
 }
 uintptr_t postLeft(uintptr_t key) {
     osMsg_Call<onLeft>(TASK_ID_PERS, static_cast<uint32_t>(key));
@@ -295,6 +295,7 @@ void openWindow(uint32_t key) {
     const SchedulerLock lock;
     const uint16_t taken = std::exchange(device->taken, 0);
     if (taken > 0 && device->state == SOCKET_READY) sock_TcpRecved(device->connectionSlot, taken);
+    if (device->wasLeft && waitingBytes(*device) == 0) osTask_PostWhenIdle(postLeft, key);
 }
 
 // One message for all that is read in one go: many read a byte at a time.
