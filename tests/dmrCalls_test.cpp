@@ -577,6 +577,23 @@ TEST(DmrCalls, WhoeverTalksToOneAloneJustAsTheGroupIsCalledIsHeardByHimAlone) {
     }
 }
 
+TEST(DmrCalls, AGroupThatIsChosenRightBehindWordsForOneAloneIsCalledNext) {
+    constexpr uint32_t GROUP_MS = 7000;
+    const auto talks = [] {
+        sim_RunUntil(5000);
+        SimController port;
+        port.ask("d72002");
+        simDmr_Talk(GROUP_MS + 150, GROUP_MS + 2000);
+        port.ask("d8102");
+        simDmr_Talk(GROUP_MS + 4000, GROUP_MS + 5000);
+        EXPECT_EQ(simPanel_Text(), "Group call / Group 102 / End");
+    };
+    const auto partner = [] { EXPECT_TRUE(simDmr_HearsAt(GROUP_MS + 1500)); };
+    const auto callsGroup = [] { simDmr_Talk(GROUP_MS, GROUP_MS + 700); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, partner),
+               simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
+}
+
 // The display goes on naming whom he has chosen.
 TEST(DmrCalls, AChosenUnitIsCalledAloneThoughACallOfOthersAndAColleaguesFirstWordCameBetween) {
     const auto ofOthers = [](Personality& pages) {

@@ -600,7 +600,7 @@ void dmrConv_Resume() {
     // PERS also says so behind a call that has ended by itself, or made way for another one.
     const bool wasLeft = self.state != NO_CALL || self.own.destination != 0;
     if (wasLeft && !isCalledSinceChoice) self.late.untilMs = 0;
-    if (!dmrConv_VoiceActive()) self.own = {};
+    if (!dmrConv_VoiceActive() || self.talker == ownAddress()) self.own = {};
     if (isCalledSinceChoice) return tellState({.ended = true});  // the choice alone makes way
     self.hasChosen = true;
     // His partner, who talks just then, is heard to the end, and calls nobody by that.
