@@ -1351,6 +1351,37 @@ TEST(Position, ChannelsAreChosenOneAfterTheOtherWhereOneIsDueOnDmr) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, chooses, reports)});
 }
 
+// It needn't be in their group.
+TEST(Position, ADeskHearsOfVehiclesThatScanOrVoteOnDmr) {
+    constexpr uint32_t DESK = 2002, ENDS_MS = 24'000;
+    for (const SceneList list : {LIST_SCAN, LIST_VOTING}) {
+        SCOPED_TRACE(list);
+        const auto reports = [=](Personality& pages) {
+            reportEmergencies(pages);
+            pages.set(reportTriggers_everySeconds, 0, 0, 10);
+            pages.set(dmrProfile_fixedCallOn, SIM_DMR_SETTINGS, 0, 1);
+            pages.set(dmrProfile_fixedCall, SIM_DMR_SETTINGS, 0, DESK);
+            scene_SetMembers(pages, list, {SIM_DMR_DIRECT, SIMPLEX});
+        };
+        const auto drives = [=] {
+            scene_StartScan(list);
+            sim_RunUntil(ENDS_MS);
+        };
+        const auto desk = [] {
+            LocationPort port;
+            sim_RunUntil(ENDS_MS);
+            EXPECT_GE(simDmr_Count(port.heard(), "w0700002001"), 2u);
+        };
+        const auto isInNoGroup = [](Personality& pages) {
+            simDmr_AllowPositions(pages);
+            pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 0);
+            pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, drives, reports),
+                   simDmr_Radio(SIM_DMR_DIRECT, desk, isInNoGroup)});
+    }
+}
+
 // One to a unit that speech covers comes again behind the call, and holds no channel until then.
 // Nor does a scan stay where strangers talk.
 TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "cp/scan/convScan.h"
 #include "data/ipPacket.h"
 #include "dmr/conventional/dmrConvConfig.h"
 #include "dmr/conventional/dmrConvData.h"
@@ -193,8 +194,10 @@ std::optional<DmrConvTransmission> dmrConv_BuildDatagram(const DataSendBlock& re
     BufChainElement* pdu =
         config.ipEnabled && destination != 0 ? buildPdu(request, destination) : nullptr;
     if (!pdu) return {};
-    uint8_t flags =
-        request.group ? DMR_DATA_GROUP | DMR_DATA_RATE_1_2 : DMR_DATA_CONFIRMED | DMR_DATA_RATE_3_4;
+    // A scan would hear nobody elsewhere while it awaits an answer.
+    const bool hurries = request.isSentOnce && !request.isForHelp && convScan_IsNotIdle();
+    uint8_t flags = hurries ? DMR_DATA_RATE_1_2 : DMR_DATA_CONFIRMED | DMR_DATA_RATE_3_4;
+    if (request.group) flags = DMR_DATA_GROUP | DMR_DATA_RATE_1_2;
     if (config.ipCompressHeader) flags |= DMR_DATA_COMPRESSED;
     const DmrPreambleMode preambles = request.altPreamble ? DMR_PREAMBLES_ALT : DMR_PREAMBLES_USUAL;
     return DmrConvTransmission{

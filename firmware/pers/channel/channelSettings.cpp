@@ -3,6 +3,7 @@
 #include <cstring>
 #include <utility>
 
+#include "cp/channel/presentChannel.h"
 #include "dmr/conventional/dmrMessages.h"
 #include "pers/calls/persDmr.h"
 #include "pers/channel/activityRequests.h"
@@ -156,9 +157,12 @@ bool profSet_GroupName(uint16_t profile, uint32_t group, CountedText<99>* name) 
     return list != 0 && readGroupName(list, group, name);
 }
 
-uint32_t profSet_SelectedFixedCall() {
+uint32_t profSet_FixedCall(ChannelEntry channel) {
     uint16_t profile;
-    if (!pers_GetSelectedItem(&profile)) return 0;
+    // None is selected amid a scan that stands nowhere.
+    if (channel == ENTRY_NONE && !pers_GetSelectedItem(&profile))
+        channel = radioSvc_QueryProviderValue16();
+    if (channel != ENTRY_NONE && !dbGet_FindProfile(channel, &profile)) return 0;
     if (dbGet_StoredKind(profile) != PROFILE_KIND_DMR_PROFILE) return 0;
     const uint16_t dmr = dbGet_Signalling(profile);
     return paramDb_ReadField(dmrProfile_fixedCallOn, dmr)

@@ -36,7 +36,8 @@ bool profSet_GroupName(uint16_t profile, uint32_t group, CountedText<99>* name);
 
 // --- The selected channel
 
-uint32_t profSet_SelectedFixedCall();  // the fixed call of a DMR channel; 0: none
+// Whom a DMR channel's positions go to; 0: its group. Without a channel: the one in use.
+uint32_t profSet_FixedCall(ChannelEntry channel);
 void profSet_ApplyChannel(ChannelEntry channel);
 void profSet_ClearChannel();
 

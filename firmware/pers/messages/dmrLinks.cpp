@@ -235,7 +235,8 @@ void locBearer_Start(LocationPdu pdu) {
     self.location.underWay++;
     if (pdu.isSentOnce) self.location.report = bytes;
     if (self.location.pending) return finish(bytes, LOCREP_FAILED);
-    const uint32_t destination = pdu.unit != 0 ? pdu.unit : profSet_SelectedFixedCall();
+    const ChannelEntry channel = channelFor(pdu);
+    const uint32_t destination = pdu.unit != 0 ? pdu.unit : profSet_FixedCall(channel);
     self.location.pending = {.dataKind = DATA_DATAGRAM_B,
                              .bytes = pdu.bytes,
                              .size = pdu.size,
@@ -245,7 +246,6 @@ void locBearer_Start(LocationPdu pdu) {
                              .yieldsToCalls = pdu.yieldsToCalls,
                              .isForHelp = pdu.isForHelp,
                              .isSentOnce = pdu.isSentOnce};
-    const ChannelEntry channel = channelFor(pdu);
     if (pdu.isSentOnce) self.location.reportTo = channel;
     locBearer_OnChannelReady(pers_RequestChannelSelection(channel, locBearer_OnChannelReady));
 }
