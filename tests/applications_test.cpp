@@ -385,6 +385,26 @@ TEST(Applications, ChooseADmrChannelBehindAControllersSpeech) {
     });
 }
 
+TEST(Applications, OfTwoChoicesAmidTheUsersSpeechTheLastCounts) {
+    user_WithRadio([] {
+        SimApplication app;
+        const std::string selector = app.get("comms/v0").substr(5);
+        for (const uint16_t laterMs : {100, 700, 1500}) {
+            SCOPED_TRACE(laterMs);
+            SimController().ask("g1", 1500);
+            panel_Do("talk on");
+            sim_RunFor(1000);
+            app.send({.method = COAP_PUT, .path = selector + "?index=2", .id = laterMs});
+            sim_RunFor(laterMs);
+            const auto id = static_cast<uint16_t>(laterMs + 1);
+            app.send({.method = COAP_PUT, .path = selector + "?index=3", .id = id});
+            sim_RunFor(1500);
+            panel_Do("talk off");
+            EXPECT_EQ(user_Waits(3500), "DCS / Local / Zones  Menu");
+        }
+    });
+}
+
 // Else it would go to others, who are on the former one.
 TEST(Applications, ATextRightBehindTheChoiceOfAChannelGoesThere) {
     const auto writes = [](SimApplication& app) {

@@ -55,6 +55,7 @@ constinit struct {
     int32_t itemCount = -1;  // these two: -1 while they aren't known
     int32_t currentIndex = -1;
     uint64_t nextSelectMs;
+    uint32_t chooser;  // the last request to select an item
 
     CursorState state;
     bool restartPending;
@@ -333,12 +334,15 @@ bool mustWait() {
 
 // The selector's current item follows once the radio has the channel.
 ApiResult selectItem(const ApiQuery& query) {
-    if (osClock_Milliseconds() < self.nextSelectMs) {
+    // Of those that wait the last one counts.
+    if (osClock_Milliseconds() < self.nextSelectMs || query.number < self.chooser) {
         return api_Refuse(COAP_UNAVAILABLE, "Req. too soon since last action");
     }
     uint32_t index;
     ApiResult result = findIndex(query, &index);
-    if (result.outcome == OUTCOME_DONE) result = fetchBlock(query, index, 1);
+    if (result.outcome != OUTCOME_DONE) return result;
+    self.chooser = query.number;
+    result = fetchBlock(query, index, 1);
     if (result.outcome != OUTCOME_DONE) return result;
     if (static_cast<int32_t>(index) != self.currentIndex && mustWait()) return API_WAIT;
     self.nextSelectMs = osClock_Milliseconds() + SELECT_PAUSE_MS;
