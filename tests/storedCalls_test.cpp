@@ -5,6 +5,7 @@
 #include "pers/calls/serviceWords.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/scanMessages.h"
+#include "platform/osBoot.h"
 #include "platform/osClock.h"
 #include "settings/channels.h"
 #include "settings/directory.h"
@@ -14,6 +15,7 @@
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/cpu/clock.h"
+#include "sim/testing/eachStart.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
@@ -298,6 +300,21 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
         };
         EXPECT_EQ(digitsIn(sim_Fleet({{caller, addCallOnBusyChannel}})), row.digits);
     }
+}
+
+// For which the ignition is off for a moment.
+TEST(StoredCall, IsDisconnectedBeforeAnEngineStart) {
+    const auto digitsOf = [](uint32_t dialsForMs) {
+        const auto caller = [=] {
+            if (osTask_HasRestarted()) return;
+            sim_RunFor(2000);
+            call(SIMPLEX, dialsForMs);
+            eachStart_GoOff("ignition off 100");
+        };
+        return digitsIn(sim_Fleet({{[=] { eachStart_Run(caller); }, scene_AddStoredCall}}));
+    };
+    EXPECT_EQ(digitsOf(500), "111222333") << "while it dials";
+    EXPECT_EQ(digitsOf(4000), "111222333") << "in the call";
 }
 
 TEST(StoredCall, LeavesNoGapsInSpeechElsewhereWhileItsChannelIsBusy) {

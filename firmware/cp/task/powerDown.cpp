@@ -15,6 +15,7 @@
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
 #include "pers/lines/inputFunctions.h"
+#include "pers/messages/openLines.h"
 #include "pers/talk/monitorLevel.h"
 #include "platform/crashDump.h"
 #include "platform/osBoot.h"
@@ -174,8 +175,10 @@ void powerDown_Start(PowerDownKind kind) {
     }
 }
 
+// Nothing else is worth the wait: somebody pays for a telephone line that stays open.
 void powerDown_OnIgnition() {
-    if (self.awaitsClients && self.kind == POWER_DOWN_BY_IGNITION) endAlerts();
+    const bool maySkip = self.awaitsClients && self.kind == POWER_DOWN_BY_IGNITION;
+    if (maySkip && !openLine_IsHangingUpAll()) endAlerts();
 }
 
 bool powerDown_IsUnderway() { return self.underway; }

@@ -116,3 +116,4 @@ void openLine_HangUpAll(void (*done)()) {
     sendJob_HangUp();
     postNext();
 }
+bool openLine_IsHangingUpAll() { return self.goOff != nullptr; }

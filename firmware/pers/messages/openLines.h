@@ -11,3 +11,4 @@ bool openLine_Reuse(ChannelEntry channel);
 // The radio goes off, or restarts: hangs up all of them, and those of calls that stand, if that is
 // possible soon.
 void openLine_HangUpAll(void (*done)());
+bool openLine_IsHangingUpAll();
