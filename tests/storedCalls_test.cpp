@@ -335,6 +335,22 @@ TEST(StoredCall, LeavesNoGapsInSpeechElsewhereWhileItsChannelIsBusy) {
     }));
 }
 
+// Whoever has been called may have to look something up.
+TEST(StoredCall, StaysConnectedAmidAScanWhileNobodyTalks) {
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        scene_StartScan(LIST_SCAN);
+        sim_RunFor(2000);
+        call(SIMPLEX, 4000);
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        panel_Do("talk off");
+        sim_RunFor(20'000);
+    };
+    EXPECT_EQ(digitsIn(sim_Fleet({{caller, scene_AddStoredCall}})), "111222");
+}
+
 TEST(StoredCall, GoesOnWhileTheLineOfAnEarlierOneIsHungUp) {
     Personality pages = pages_Default();
     addCallOnBusyChannel(pages);

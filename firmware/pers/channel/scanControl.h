@@ -40,7 +40,12 @@ bool persScan_IsListMember(uint16_t list);  // the selected channel stands on it
 bool persScan_OccupiesChannel();            // nobody may ask for another one
 
 // A call keeps it on its channel, until none of these does.
-enum ScanHolder : uint8_t { HELD_BY_RING = 1, HELD_BY_CONVERSATION = 2, HELD_BY_ALARM = 4 };
+enum ScanHolder : uint8_t {
+    HELD_BY_RING = 1,
+    HELD_BY_CONVERSATION = 2,
+    HELD_BY_ALARM = 4,
+    HELD_BY_TELEPHONE = 8,
+};
 void persScan_Hold(ScanHolder holder);
 void persScan_LetGo(ScanHolder holder);
 

@@ -7,6 +7,7 @@
 #include "pers/calls/callRequests.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/channelJobs.h"
+#include "pers/channel/scanControl.h"
 #include "pers/messages/openLines.h"
 #include "pers/messages/toneSend.h"
 #include "pers/talk/monitorLevel.h"
@@ -92,9 +93,11 @@ void sendJob_UpdateOnAir() {
     if (std::exchange(self.showsConnection, connected) == connected) return;
     pers_PostRequest1c4b(ToneSendState{.state = connected});
     if (connected) {
-        if (sendJob_ActiveOnHead()) chanLevel_Open(MONITOR_FOR_TONES);
-        return;
+        if (!sendJob_ActiveOnHead()) return;
+        chanLevel_Open(MONITOR_FOR_TONES);
+        return persScan_Hold(HELD_BY_TELEPHONE);  // else a scan that goes on would hang up
     }
+    persScan_LetGo(HELD_BY_TELEPHONE);
     if (chanLevel_IsOpenFor(MONITOR_FOR_TONES)) chanLevel_Close(MONITOR_FOR_TONES);
     if (chanLevel_IsOpenFor(MONITOR_FOR_CALL) || dialsFreely()) return;
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
