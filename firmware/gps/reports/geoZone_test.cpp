@@ -287,9 +287,22 @@ TEST(GeoZone, CallsATelephoneOnce) {
         sim_OverhearPers([&](const TaskMessageBody& body) {
             if (sim_As<DirectoryCallRequest>(body)) calls++;
         });
-        driveTo(1, 1, 30'000);
+        driveTo(1, 1, 40'000);
         EXPECT_EQ(calls, 1u);
         EXPECT_EQ(driveTo(2, 2), "on 2");
+    }));
+}
+
+TEST(GeoZone, WaitsForTheEndOfATelephoneCall) {
+    Map map;
+    map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
+    scene_AddStoredCall(map.pages);
+    map.pages.set(dtmf_numberList, 0, 0, 0);  // dials at once
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+        scene_SendStoredCall(SIMPLEX);
+        sim_RunFor(8000);
+        EXPECT_EQ(driveTo(2, 2, 10'000), "on 1");
+        EXPECT_EQ(driveTo(2, 2, 30'000), "on 2");
     }));
 }
 

@@ -14,6 +14,7 @@
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyTurn.h"
 #include "pers/lists/listSel.h"
+#include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
@@ -175,7 +176,7 @@ bool restartTrunked() {
 
 // A call rings, or its partners pause. One that nobody ends doesn't hold the radio for ever.
 bool doesCallStand() {
-    const bool isInCall = rxCall_IsInCall() || callFlag_IsActive();
+    const bool isInCall = rxCall_IsInCall() || callFlag_IsActive() || sendJob_AnyOnAir();
     return isInCall && osClock_Milliseconds() - self.lastInUseMs < LONGEST_PAUSE_MS;
 }
 
