@@ -872,6 +872,53 @@ TEST(TrunkedKeypad, AButtonThatCallsEndsItsOwnCallAlone) {
     });
 }
 
+TEST(TrunkedKeypad, ACallThatCrossesAButtonsOwnOutlastsItsRelease) {
+    atBothSites([&](const Site& site) {
+        const auto isCalled = [&](TrunkedRadio&) {
+            int crossings = 0;
+            for (uint32_t delayMs = 0; delayMs < 400; delayMs += 50) {
+                site.type(site.system.system == SIM_DMR ? "call 2001" : "call 200");
+                user_Waits(delayMs);
+                panel_Do("line 33 1");
+                user_Waits(1000);
+                if (simPanel_Text().find("Reject  Answer") != std::string::npos) {
+                    crossings++;
+                    user_Presses("right");
+                    EXPECT_SHOWN("/ End", 5000);
+                    panel_Do("line 33 0");
+                    user_Waits(1500);
+                    EXPECT_SHOWN("/ End", 0);
+                }
+                panel_Do("line 33 0");
+                user_Presses("left");
+                user_Waits(12'000);
+            }
+            EXPECT_GT(crossings, 0);
+        };
+        site.meets({isCalled}, withCallButton);
+    });
+}
+
+TEST(TrunkedKeypad, AButtonWhoseNumberDoesntExistEndsNoCall) {
+    atBothSites([](const Site& site) {
+        const auto user = [](TrunkedRadio&) {
+            user_Does("line 33 1");
+            user_Does("line 33 0");
+            user_Waits(1000);
+            talkFor(2000);
+            user_Does("line 33 1");
+            user_Does("line 33 0");
+            user_Waits(4000);
+            EXPECT_SHOWN("/ End", 0);
+        };
+        site.meets({user}, [](Personality& pages) {
+            withCallButton(pages);
+            for (const SimSystem system : {SIM_DMR, SIM_MPT})
+                pages.set(trunkEmergency_keyNumber, system, "*999");
+        });
+    });
+}
+
 TEST(TrunkedKeypad, ACallGoesOnRingingWhileAButtonThatCallsIsRefused) {
     atBothSites([&](const Site& site) {
         const auto isCalled = [&](TrunkedRadio&) {

@@ -83,10 +83,12 @@ void callInd_OnIndicatorKey(bool pressed) {
         if (pressed) pers_PostAnswer(pers_OwnRequester(), TRUNK_REFUSED);
     } else if (pressed) {
         // Amid another call the key is refused, and its release mustn't end that.
-        if (!callMgr_HasCall()) tcfg_SetServiceFlags(CALL_FOR_INDICATOR_KEY);
-        callMgr_DialPresetNumber(INDICATOR_TEXT_KEY);
+        const bool isFree = !callMgr_HasCall();
+        const TrunkOutcome outcome = callMgr_DialPresetNumber(INDICATOR_TEXT_KEY);
+        if (isFree && outcome == TRUNK_ACCEPTED) tcfg_SetServiceFlags(CALL_FOR_INDICATOR_KEY);
     } else if (tcfg_TestServiceFlags(CALL_FOR_INDICATOR_KEY) &&
-               callPhase_IsConnected(tcfg_GetCallPhase()) && tcfg_Read(trunkEmergency_keyClears)) {
+               tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_OUT &&
+               tcfg_Read(trunkEmergency_keyClears)) {
         callMgr_SetBusy(false);
     }
 }

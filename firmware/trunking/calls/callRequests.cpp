@@ -67,11 +67,9 @@ void callMgr_DialStoredNumber(uint8_t repeats) {
     }
 }
 
-void callMgr_DialPresetNumber(uint8_t index) {
-    const IndicatorText which{index};
-    if (!tcfg_HasIndicatorText(which)) return;
-    callMgr_DialForRequester(tcfg_GetIndicatorText(which),
-                             {.privileged = true, .requester = pers_OwnRequester()});
+TrunkOutcome callMgr_DialPresetNumber(uint8_t index) {
+    return callMgr_DialForRequester(tcfg_GetIndicatorText(IndicatorText{index}),
+                                    {.privileged = true, .requester = pers_OwnRequester()});
 }
 
 uint8_t callMgr_StoredNumberIndex() { return self.alarmRepeats; }

@@ -7,7 +7,7 @@
 void callMgr_OnMap27CallRequest(const TrunkCallRequest& request);
 void callMgr_OnDataRequest(const TextSendRequest& request);
 
-void callMgr_DialPresetNumber(uint8_t index);
+TrunkOutcome callMgr_DialPresetNumber(uint8_t index);
 
 // The number of an alarm, and how often it is still to be called.
 void callMgr_DialStoredNumber(uint8_t repeats);
