@@ -577,6 +577,26 @@ TEST(DmrCalls, WhoeverTalksToOneAloneJustAsTheGroupIsCalledIsHeardByHimAlone) {
     }
 }
 
+TEST(DmrCalls, WhoHasBegunJustBeforeWordsToAnotherOneIsNamedBehindThem) {
+    for (const bool toUnit : {false, true}) {
+        SCOPED_TRACE(toUnit);
+        const auto talks = [=] {
+            sim_RunUntil(5000);
+            SimController().ask("d72003");
+            simDmr_Talk(7150, 8000);
+            sim_RunUntil(9000);
+            EXPECT_EQ(simPanel_Text(),
+                      toUnit ? "Call from / Base / End" : "Base / Group 101 / End");
+        };
+        const auto begins = [=] {
+            sim_RunUntil(5000);
+            if (toUnit) SimController().ask("d72001");
+            simDmr_Talk(7000, 10'000);
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, begins)});
+    }
+}
+
 TEST(DmrCalls, AGroupThatIsChosenRightBehindWordsForOneAloneIsCalledNext) {
     constexpr uint32_t GROUP_MS = 7000;
     const auto talks = [] {

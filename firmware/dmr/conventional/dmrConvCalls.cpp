@@ -64,6 +64,7 @@ constinit struct {
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
     bool hasChosen;        // another party than that of the call, or none
+    bool makesWay;         // the call that has just begun, for his PTT
     RadioChannel channel;  // to which that belongs
     uint64_t groupChosenMs;
     struct {
@@ -479,9 +480,10 @@ bool dmrConv_IsWithGateway() {
 }
 
 DmrTrackedCall dmrConv_ReplyDestination() {
+    self.makesWay = false;
     if (talkKeyAnswers() && !dmrConv_IsEmergency()) {
         if (!self.late.isBeforeCall || !isPttLate()) return answerToCall();
-        self.hasChosen = true;
+        self.hasChosen = self.makesWay = true;
     }
     if (dmrConv_IsEmergency()) {
         dmrConv_NoteOwnCall(dmrConv_GroupForHelp(), true);
@@ -520,6 +522,7 @@ void dmrConv_OnOwnCallStarted() {
         const bool toDestination = call.group || call.source == ownAddress();
         tellCall(dmrConv_Client().talksInCall, toDestination ? call.destination : call.source);
     } else if (self.own.destination != 0) {
+        if (self.makesWay) tellState({});  // PERS names its caller again if he goes on
         self.call = self.own;
         setState(OURS, ownAddress());
         tellOwnCall();
