@@ -2763,6 +2763,22 @@ TEST(DmrCalls, SpeechEndsTheWaitForTheAnswerToACheck) {
     test(1200, true);
 }
 
+TEST(DmrCalls, SpeechGoesBeforeACheckThatWaitsForTheEndOfAnotherOne) {
+    const auto asks = [] {
+        sim_RunUntil(3150);
+        SimController().ask("d922002");
+        simDmr_Talk(3500, 5500);
+    };
+    const auto hears = [] { EXPECT_TRUE(simDmr_HearsAt(4300)); };
+    const auto asksAnother = [] {
+        sim_RunUntil(3000);
+        SimController().ask("d922009");
+        sim_RunUntil(5000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, asks), simDmr_Radio(SIM_DMR_DIRECT, hears),
+               simDmr_Radio(SIM_DMR_DIRECT, asksAnother)});
+}
+
 TEST(DmrCalls, SpeechByAComputersKeyEndsTheWaitForTheAnswerToAnAlert) {
     const auto asks = [] {
         SimController port;

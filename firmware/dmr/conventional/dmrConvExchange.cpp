@@ -36,7 +36,8 @@ bool dmrExchange_Start(DmrExchange& exchange) {
 }
 
 void dmrExchange_StartIn(DmrExchange& exchange, uint32_t ms) {
-    exchange.active = true;
+    exchange.active = exchange.awaitsAnswer = true;  // of the others: Hurry() ends that, too
+    exchange.sentMs = 0;
     dmrExchange_Await(exchange, ms);
 }
 
