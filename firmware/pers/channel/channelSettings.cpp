@@ -188,8 +188,8 @@ bool profSet_HasChosenGroup(ChannelEntry channel) { return channel == self.group
 
 bool profSet_ReadOtherGroup(ChannelEntry channel, CountedText<99>* name) {
     const uint16_t group = profSet_ChosenGroup(channel);
-    const bool isOwn = group == profSet_DefaultGroup(channel);
-    if (group == 0 || isOwn || !dbGet_IsDmrChannel(channel)) return false;
+    if (group == 0 || group == profSet_DefaultGroup(channel) || !dbGet_IsDmrChannel(channel))
+        return false;
     *name = {};
     const uint32_t number = keptGroup();
     const bool hasName = group < paramDb_RecordCount(table_group) &&

@@ -8,6 +8,7 @@
 #include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 #include "sim/sim.h"
+#include "sim/testing/wholeRadio.h"
 
 TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {
     constexpr uint16_t ANALOG = 1, DMR = 6;  // channels
@@ -32,4 +33,13 @@ TEST(ChannelSettings, AreThoseOfTheChannelsProfile) {
     EXPECT_TRUE(profSet_GroupName(dbGet_Profile(DMR), 101, &name));
     EXPECT_EQ(std::string(name.text, name.length), "Group 101");
     EXPECT_FALSE(profSet_GroupName(dbGet_Profile(DMR), 999, &name));
+}
+
+TEST(ChannelSettings, AScanThatTalksNowhereYetNamesNoGroup) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        sim_NewErrors();
+        CountedText<99> name;
+        EXPECT_FALSE(profSet_ReadOtherGroup(ENTRY_NONE, &name));
+        EXPECT_EQ(sim_NewErrors(), "");
+    }));
 }
