@@ -691,17 +691,22 @@ TEST_F(Update, BeginsAmidALongConversationWhileItsUserListens) {
 }
 
 TEST_F(Update, WaitsForTheEndOfACallAlsoWhileNobodySpeaks) {
-    constexpr uint32_t SELECTIVE = 5;
-    Personality pages = simUpdates_Pages(), after = pages;
-    for (Personality* each : {&pages, &after}) each->set(powerUp_channel, 0, 0, SELECTIVE);
-    after.set(channel_receiveHz, 1, 0, NEW_HZ);
-    simUpdates_MakeRadio(pages);
-    ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(pages, after)})), "");
-    expectUpdateBehind([](UpdateServer& server) {
-        SimController().ask("d012346-12345", 5000);
-        (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 15'000);
-        EXPECT_EQ(simPanel_Text(), "In call / 12346 / End");
-    });
+    constexpr struct {
+        uint32_t channel;
+        const char *command, *shown;
+    } calls[] = {{5, "d012346-12345", "In call / 12346 / End"}, {1, "d1123", "In call / End"}};
+    for (const auto& call : calls) {
+        Personality pages = simUpdates_Pages(), after = pages;
+        for (Personality* each : {&pages, &after}) each->set(powerUp_channel, 0, 0, call.channel);
+        after.set(channel_receiveHz, 1, 0, NEW_HZ);
+        simUpdates_MakeRadio(pages);
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(pages, after)})), "");
+        expectUpdateBehind([&call](UpdateServer& server) {
+            SimController().ask(call.command, 5000);
+            (void)server_Activate(server, MANIFEST, OTAP_AT_ONCE, 15'000);
+            EXPECT_EQ(simPanel_Text(), call.shown);
+        });
+    }
 }
 
 TEST_F(Update, WaitsUntilItIsKnownWhetherAMessageHasArrived) {

@@ -5,6 +5,7 @@
 void callFlag_Set(bool opensMonitor);
 bool callFlag_IsActive();
 bool callFlag_OpensMonitor();
+bool pers_IsInAnyCall();  // also one that rings, or by telephone
 
 void callFlag_EndWithValue(bool byUser);
 void callFlag_EndNow(bool evenIfRinging);  // else the user isn't told while a call is shown

@@ -5,7 +5,6 @@
 #include "cp/channel/presentChannel.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callSessions.h"
-#include "pers/calls/receivedCall.h"
 #include "pers/channel/cpSend.h"
 #include "pers/channel/posDial.h"
 #include "pers/channel/scanControl.h"
@@ -14,7 +13,6 @@
 #include "pers/emergency/emergency.h"
 #include "pers/emergency/emergencyTurn.h"
 #include "pers/lists/listSel.h"
-#include "pers/messages/sendJob.h"
 #include "pers/messages/sendOptions.h"
 #include "platform/osClock.h"
 #include "platform/osTimer.h"
@@ -176,8 +174,7 @@ bool restartTrunked() {
 
 // A call rings, or its partners pause. One that nobody ends doesn't hold the radio for ever.
 bool doesCallStand() {
-    const bool isInCall = rxCall_IsInCall() || callFlag_IsActive() || sendJob_AnyOnAir();
-    return isInCall && osClock_Milliseconds() - self.lastInUseMs < LONGEST_PAUSE_MS;
+    return pers_IsInAnyCall() && osClock_Milliseconds() - self.lastInUseMs < LONGEST_PAUSE_MS;
 }
 
 bool act() {

@@ -25,7 +25,6 @@
 #include "hal/serial/smlogPort.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/calls/callFlag.h"
-#include "pers/calls/receivedCall.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/core/batteryNotice.h"
 #include "pers/core/dataIdle.h"
@@ -61,7 +60,7 @@ bool needsHelp() { return inFn_HoldIsActive() || sysman_IsInEmergency() || alarm
 // Not in one that carries packets, as those with an update's server do. Another task asks.
 bool isInCall() {
     const SchedulerLock lock;
-    return rxCall_IsInCall() || callFlag_IsActive() || pers_IsMessageUnderWay() ||
+    return pers_IsInAnyCall() || pers_IsMessageUnderWay() ||
            (callMgr_HasCall() && callMgr_HeldPriority() != TRUNK_PRIORITY_PACKETS);
 }
 
