@@ -439,9 +439,13 @@ TEST(DmrSiteCalls, ACallThatWaitsForItsTurnIsNotMadeOnceTheUserHasHungUp) {
     const struct {
         const char* line;
         const char* call;
-    } cases[] = {{"B7B1B101", "2001 to 101"}, {"A40007D30018", "2001 to 2003"}};
+        const char* hangsUp;
+    } cases[] = {{"B7B1B101", "2001 to 101", "86"},
+                 {"B7B1B101", "2001 to 101", "B7BC"},  // *#
+                 {"B7B1B101", "2001 to 101", "B200"},  // the handset on its hook
+                 {"A40007D30018", "2001 to 2003", "86"}};
     for (const auto& one : cases) {
-        SCOPED_TRACE(one.call);
+        SCOPED_TRACE(one.call + std::string(", ") + one.hangsUp);
         SimSite site("dmr");
         simDmr_Calls(site, {[&](TrunkedRadio& radio) {
                          site.type("answer ignore");
@@ -450,7 +454,7 @@ TEST(DmrSiteCalls, ACallThatWaitsForItsTurnIsNotMadeOnceTheUserHasHungUp) {
                          radio.listen(500);
                          radio.send(one.line);
                          radio.listen(300);
-                         radio.send("86");
+                         radio.send(one.hangsUp);
                          site.type("answer accept");
                          radio.listen(6000);
                          EXPECT_TRUE(site.hasPrinted("2001 to 2002"));

@@ -16,6 +16,7 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callInd.h"
 #include "trunking/calls/callIndications.h"
+#include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/dialling/trunkSettings.h"
 #include "trunking/reports/bearerSignal.h"
@@ -412,6 +413,7 @@ void txKey_AuxKeyDown() {
 
 void txKey_AuxKeyUp() {
     if (paramDb_ReadField(auxiliaryKey_keepsBusy)) return;
+    callMgr_WithdrawWaitingCall();
     if (callMgr_HasCall() && !callMgr_HasDisplayFlags(TRUNK_CALL_STEALTH)) callMgr_SetBusy(false);
     callInd_Off11();
 }

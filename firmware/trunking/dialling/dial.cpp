@@ -339,6 +339,7 @@ TrunkOutcome callMgr_SubmitTemplateAlternate() {
 }
 
 void callMgr_CancelOrEnd() {
+    callMgr_WithdrawWaitingCall();
     if (callMgr_HasCall()) return callMgr_SetBusy(false);
     pers_PostRequest1c4a(DialRefusal{.code = TRUNK_INVALID});
 }
