@@ -11,6 +11,7 @@
 #include "sim/air/rfPage.h"
 #include "sim/board/flashCells.h"
 #include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simSite.h"
@@ -219,7 +220,7 @@ TEST(Hunting, TheSiteThatItsUserHasChosenIsHeldUntilHeLetsGo) {
         ASSERT_TRUE(arrives(radio, 21, 3000));  // the weaker one
         sites.second.type(OFF);
         radio.listen(15'000);
-        EXPECT_FALSE(hunt_IsInService());
+        EXPECT_TRUE(simPanel_WaitFor("No service"));
         EXPECT_EQ(hunt_GetCurrentChannel(), 21);
         sites.second.type("level -80");
         ASSERT_TRUE(arrives(radio, 21, 6000));

@@ -345,8 +345,9 @@ bool hunt_RunPendingHunt() {
 
 void onChannelLost() {
     if (hunt_RunPendingHunt()) return;
-    if (hunt_IsSiteHuntActive() && !isIn(HUNT_DEREGISTERS)) return hunt_EnterVSys();
-    hunt(HUNT_KIND_ADJACENT);
+    if (!hunt_IsSiteHuntActive() || isIn(HUNT_DEREGISTERS)) return hunt(HUNT_KIND_ADJACENT);
+    if (hunt_IsInService()) hunt_SetServiceState(false, true);
+    hunt_EnterVSys();
 }
 
 void lookOut(HuntState state, HuntRequest request) {
