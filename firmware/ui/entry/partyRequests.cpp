@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr uint64_t DIALLING_MS = 2000;  // the keys of a number come faster
+constexpr uint64_t DIALLING_MS = 2000;  // the keys of a number or a sequence come faster
 
 constinit struct {
     char previous;  // of a sequence with * and #
@@ -98,11 +98,12 @@ void digit_SetParty(const DialServiceAnswer& answer) {
 }
 
 bool digit_Collect(DigitSequence* result, char character, bool takesHash) {
-    const char previous = std::exchange(self.previous, character);
-    const uint64_t ms = osClock_Milliseconds(), apartMs = ms - std::exchange(self.previousMs, ms);
+    char previous = std::exchange(self.previous, character);
+    const uint64_t ms = osClock_Milliseconds();
+    if (ms - std::exchange(self.previousMs, ms) >= DIALLING_MS) previous = '\0';
     const bool afterStar = previous == '*';
     // The end of a number that a call has taken off the display answers nothing.
-    const bool afterDigit = previous >= '0' && previous <= '9' && apartMs < DIALLING_MS;
+    const bool afterDigit = previous >= '0' && previous <= '9';
     if (character != '#' || afterDigit || (!afterStar && !takesHash)) return character == '*';
     *result = afterStar ? DIGITS_STAR_HASH : DIGITS_HASH;
     self.previous = '\0';

@@ -310,6 +310,29 @@ TEST(Home, TheEndOfANumberDoesNotAnswerTheCallThatHasInterruptedIt) {
     });
 }
 
+TEST(Home, AStarInAnEarlierCallDoesNotRejectTheNextOne) {
+    user_WithRadio([] {
+        enterTrunked();
+        service(NETWORK_IN_SERVICE);
+        std::vector<uint32_t> asked;
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            if (const auto* is = sim_As<CallControl>(body)) asked.push_back(is->operation);
+        });
+        const auto isCalled = [] {
+            osMsg_Send(TASK_ID_UIMMI_ENGINE, callBy2002(CALL_STYLE_SHOWS_PARTY));
+            job(JOB_PRESENTED);
+            user_Waits(500);
+        };
+        isCalled();
+        user_Presses("*");
+        job(JOB_CLEARED, TRUNK_JOB_OVER);
+        user_Waits(30'000);
+        isCalled();
+        user_Presses("#");
+        EXPECT_EQ(asked, std::vector<uint32_t>{CALL_CONTROL_ANSWER});
+    });
+}
+
 TEST(Home, OnlyAHeldKeyAsksForAnEmergencyAndASilentOneShowsNothing) {
     user_WithRadio([] {
         static int asked;
