@@ -150,6 +150,25 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
 }
 
 // The first sender hears no answer, and repeats his packet after the other one's has come.
+TEST(DmrData, ALostAnswerToBlocksThatWereSentAgainBringsNoFailure) {
+    const auto sendWithGap = [] {
+        simDmr_Lose([](const AirBurst& burst) {
+            static int blocks;
+            return burst.type == DMR_BURST_RATE_3_4 && ++blocks == 2;
+        });
+        sim_RunUntil(2500);
+        EXPECT_EQ(send(100, 2002), 0u);
+    };
+    const auto receive = [] {
+        simDmr_Lose([](const AirBurst& burst) {
+            static int answers;  // the first one asks for the block
+            return burst.type == DMR_BURST_DATA_HEADER && ++answers == 2;
+        });
+        expectDatagrams(9000, {100});
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendWithGap), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+}
+
 TEST(DmrData, APacketComesOnceThoughAnotherSendersComesBeforeItsRepetition) {
     const auto sendsAt = [](uint32_t ms, size_t size) {
         return simDmr_Radio(SIM_DMR_DIRECT, [ms, size] {

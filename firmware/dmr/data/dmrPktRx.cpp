@@ -37,6 +37,7 @@ struct Packet {
     DmrBurstType rate = DMR_BURST_RATE_1_2;
     size_t blockSize;  // of the data in each
     size_t length;     // once it is whole
+    bool delivered;
 
     // Of this pass.
     unsigned expected;
@@ -207,9 +208,11 @@ void finish(DmrResponseClass verdict) {
     const bool isOwn = packet.header.source == dmrMac_Owner();
     if (!packet.header.group && (!isForThisUnit() || isOwn)) return close();
     if (!dmrMacRx_HasService(packet.kind)) verdict = DMR_RESPONSE_UNDELIVERABLE;
-    if (verdict == DMR_RESPONSE_ACK) verdict = deliver();
+    if (verdict == DMR_RESPONSE_ACK && !packet.delivered) verdict = deliver();
+    self.packet.delivered = verdict == DMR_RESPONSE_ACK;
     dmrPkt_RxAnswer(verdict);
-    if (verdict == DMR_RESPONSE_SELECTIVE) {
+    // Who doesn't hear that this was all sends the blocks that were missing once more.
+    if (verdict == DMR_RESPONSE_SELECTIVE || packet.delivered) {
         awaitRetry();
     } else {
         close();
