@@ -147,6 +147,11 @@ TEST(Personality, MistakesAreNamedWithTheWayOut) {
         {"transmitHz=430.2M", "power=1 power=2", "page:8: power is given twice"},
         {"Simplex    Local   1", "Simplex    Local   3",
          "page:8: Repeater must stand further up: the radio searches channelEntry by zone, number"},
+        {"\nband", "\nreportDistance: speed distance\nFast 100 500\nSlow 10 100\n\nband",
+         "page:19: Slow must stand further up: the radio searches reportDistance by key, speed"},
+        {"\nband", "\ntrunkBand: firstChannel lastChannel\nHigh 11 20\nLow 1 10\n\nband",
+         "page:19: Low must stand further up: the radio searches trunkBand by system, "
+         "firstChannel"},
         {"\"Fire 1\" ", "Simplex",
          "page:12: Simplex can mean Local/Simplex or Region/Simplex: write which"},
         {"Simplex    Local", "Simplex    Locl",
