@@ -115,7 +115,7 @@ bool matchesTone(const Heard& heard) {
 bool matchesCode(const Heard& heard) {
     const DspCommand& wanted = dspChip_Last(DSP_COMMAND_CODE_DECODER);
     uint32_t code = uint32_t{dspChip_Word(wanted, 0, 0)} << 16 | dspChip_Word(wanted, 0, 1);
-    if (dspChip_Word(wanted, 0, 2) == 0) code ^= 0x7FFFFF;
+    if (dspChip_Word(wanted, 0, 2) != 0) code ^= 0x7FFFFF;
     return heard.subAudible == SUB_AUDIBLE_CODE && heard.subAudibleValue == code;
 }
 

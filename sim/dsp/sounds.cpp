@@ -162,7 +162,7 @@ void sounds_StartCode(DspCommand&) {
     simClock_Cancel(&self.codeOff);
     const DspCommand& setUp = dspChip_Last(DSP_COMMAND_CODE_ENCODER);
     uint32_t code = uint32_t{dspChip_Word(setUp, 0, 0)} << 16 | dspChip_Word(setUp, 0, 1);
-    if (dspChip_Word(setUp, 0, 2) == 0) code ^= 0x7FFFFF;
+    if (dspChip_Word(setUp, 0, 2) != 0) code ^= 0x7FFFFF;
     mouth_Connected().subAudible(SUB_AUDIBLE_CODE, code);
 }
 void sounds_StopCode(DspCommand&) {

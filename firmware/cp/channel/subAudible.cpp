@@ -68,7 +68,7 @@ void setDecoder(SubSigConfig* config, SubSigType type, uint32_t value, uint16_t 
     config->polarity = config->parameter = 0;
     if (type == SUB_SIG_OFF || profile == PROFILE_NONE) return;
     config->parameter = read(toneSettings_decoderValue, profile);
-    if (type == SUB_SIG_CODE) config->polarity = read(toneSettings_receiveNormal, profile);
+    if (type == SUB_SIG_CODE) config->polarity = read(toneSettings_receiveNormal, profile) == 0;
 }
 
 void setEncoder(SubSigConfig* config, SubSigType type, uint32_t value, uint16_t profile) {
@@ -85,7 +85,7 @@ void setEncoder(SubSigConfig* config, SubSigType type, uint32_t value, uint16_t 
     if (isTone) {
         config->toneForm = read(toneSettings_ctcssValue, profile);
     } else {
-        config->polarity = read(toneSettings_transmitNormal, profile);
+        config->polarity = read(toneSettings_transmitNormal, profile) == 0;
     }
 }
 

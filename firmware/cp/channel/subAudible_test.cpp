@@ -35,8 +35,8 @@ TEST(SubAud, TheDspGetsTheChannelsTonesAndCodes) {
         const char* transmit;
     } rows[] = {
         {CTCSS, "47: 0375 0000 0000\n", "48: 0375 0000 0082 223D\n54: 4000\n"},
-        {DCS, "49: 0076 3813 0001 0000 0000 0000\n",
-         "50: 0076 3813 0001 00B4 223D 0000\n54: 4000\n"},
+        {DCS, "49: 0076 3813 0000 0000 0000 0000\n",
+         "50: 0076 3813 0000 00B4 223D 0000\n54: 4000\n"},
     };
     RunningCp cp;
     cp.Start();

@@ -10,7 +10,7 @@ struct SubSigConfig {
     SubSigType type;
     uint16_t tone;      // 0.1 Hz
     uint16_t code;      // 9 bits
-    uint16_t polarity;  // of the code; 0: inverted
+    uint16_t polarity;  // of the code; 1: inverted
     uint16_t parameter;
 
     bool gates;       // decoder: speech is heard only while the signal is there

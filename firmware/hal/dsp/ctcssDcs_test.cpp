@@ -50,8 +50,7 @@ struct SubSig : testing::Test {
 };
 
 constexpr SubSigConfig tone{.type = SUB_SIG_TONE, .tone = 885, .parameter = 130, .level = 8765};
-constexpr SubSigConfig code{
-    .type = SUB_SIG_CODE, .code = 023, .polarity = 1, .parameter = 180, .level = 8765};
+constexpr SubSigConfig code{.type = SUB_SIG_CODE, .code = 023, .parameter = 180, .level = 8765};
 
 }  // namespace
 
@@ -64,7 +63,7 @@ TEST_F(SubSig, OpensTheSquelchForItsOwnSignalOnly) {
         uint32_t other;
     } cases[] = {
         {tone, "47: 0375 0000 0082\n51\n", SUB_AUDIBLE_TONE, 885, 1000},
-        {code, "49: 0076 3813 0001 00B4 0000 0000\n53\n", SUB_AUDIBLE_CODE, 0x763813, 0x763814},
+        {code, "49: 0076 3813 0000 00B4 0000 0000\n53\n", SUB_AUDIBLE_CODE, 0x763813, 0x763814},
     };
     audioRoute_SelectReceive();
     for (const auto& test : cases) {
@@ -129,7 +128,7 @@ TEST_F(SubSig, SendsItsSignalUntilTheTurnOffIsThrough) {
         const char* said;
     } cases[] = {
         {tone, "48: 0375 0000 0082 223D\n54: 4000\n52\n", "1:885 0:0 "},
-        {code, "50: 0076 3813 0001 00B4 223D 0000\n54: 4000\n", "2:7747603 0:0 "},
+        {code, "50: 0076 3813 0000 00B4 223D 0000\n54: 4000\n", "2:7747603 0:0 "},
     };
     static uint32_t ended;
     for (const auto& test : cases) {
