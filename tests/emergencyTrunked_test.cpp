@@ -1292,6 +1292,26 @@ TEST(TrunkedEmergencies, ThatEndInADeadSpotAreOverThoughTheirUserSendsAStatusAtO
     }
 }
 
+TEST(TrunkedEmergencies, ThatEndInADeadSpotTakeTheirUserOutOfNoLaterCall) {
+    const SimSite site("dmr");
+    const auto user = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(8000);
+        app.put(INTENT);
+        sim_RunUntil(15'800);
+        panel_Do("away on");
+        sim_RunUntil(16'000);
+        app.del(INTENT);
+        sim_RunUntil(19'000);
+        app.dial("dmr-group:102");
+        panel_Do("away off");
+        sim_RunUntil(30'000);
+        EXPECT_TRUE(callMgr_HasCall() && !callMgr_IsEmergencyCall()) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {user});
+}
+
 TEST(TrunkedEmergencies, AreHeardByWhoeverTalkedElsewhereWhenTheyBegan) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);

@@ -87,7 +87,8 @@ void moveTo(const DmrGrant& grant) {
 
 bool outranksCall(const DmrGrant& other) {
     const DmrGrant& call = dmrTch_Call();
-    if (call.emergency) return false;
+    // The site may have missed the end of the call that its user has had before this one.
+    if (call.emergency || other.source == dmrCall_OwnUnit()) return false;
     if (other.emergency && hunt_EmergencyInterrupts()) return true;
     if (call.isData && !other.isData) return true;
     return other.isGroupCall && (call.isGroupCall || hunt_SessionOption()) &&
