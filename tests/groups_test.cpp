@@ -808,6 +808,36 @@ TEST(AtADmrSite, ADoorThatIsClosedAmidACallIsReportedAsClosedThoughTheRadioGoesO
     reportsDoorClosed(true);
 }
 
+// A dispatcher may want each report in a data call.
+TEST(AtAnMptSite, ADoorIsReportedOnceAlsoByCallThoughTheRadioStartsAnew) {
+    constexpr char CALL[] = "< RQS   1/200 to 1/201, data";
+    const SimSite site("mpt");
+    const FleetMemory<bool> memory;
+    const auto part = [&] {
+        sim_RunFor(10'000);
+        if (!std::exchange(memory.records[0], true)) {
+            for (const char* door : {"line 36 1", "line 36 0"}) {
+                panel_Do(door);
+                sim_RunFor(5000);
+            }
+            eachStart_GoOff("ignition off 2000");
+        }
+        EXPECT_EQ(site.timesPrinted(CALL), 2u) << site.printed();
+    };
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t SPARE = 8, BY_CALL = 1;
+        sim_PutIntoSystem(pages, SIM_MPT);
+        pages.set(ioLine_line, SPARE, 0, 27);
+        pages.set(ioLine_function, SPARE, 0, INPUT_FN_STATUS_FIRST);
+        pages.set(dataOptions_reportPrefix, SIM_MPT, 0, 1);
+        pages.set(dataOptions_reportUnit, SIM_MPT, 0, 201);
+        pages.set(dataOptions_alarmMode, SIM_MPT, 0, BY_CALL);
+        pages.set(dataOptions_dataCalls, SIM_MPT, 0, 1);
+        pages.set(dmrData_reportMode, SIM_MPT, 0, 1);
+    };
+    sim_Fleet({{[&] { eachStart_Run(part); }, change}});
+}
+
 TEST(AtADmrSite, AReportThatFailsIsRepeatedWhenThePagesSay) {
     constexpr uint32_t EVERY_S = 300;
     SimSite site("dmr");

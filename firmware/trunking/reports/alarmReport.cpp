@@ -183,7 +183,6 @@ bool alarmRpt_Send(ReportForm form, AlarmReportKind kind, Recipient to) {
     block.snapshot.reportByte = row.code;
     const bool hasBlock = form > REPORT_FORM_LONG || posRpt_GetPosition(&block.fix);
     if (form == REPORT_FORM_HISTORY) block.fix = self.historyFix;
-    if (kind == REPORT_INPUT_CHANGED) noteReportedInputs(self.inputs, true);
 
     const uint16_t flags = flagsFor(row, to);
     if (isMpt() && !isOverBearer())
@@ -202,6 +201,7 @@ bool sendByMode(AlarmReportKind kind, Recipient to, ReportForm direct, ReportFor
 }
 
 bool alarmRpt_SendKind(AlarmReportKind kind) {
+    if (kind == REPORT_INPUT_CHANGED) noteReportedInputs(self.inputs, true);
     ReportForm form = REPORT_FORM_LONG;
     if (kind == REPORT_SWITCHED_ON) form = REPORT_FORM_NETWORK;
     if (kind == REPORT_HISTORY) form = REPORT_FORM_HISTORY;
