@@ -351,6 +351,23 @@ TEST(StoredCall, StaysConnectedAmidAScanWhileNobodyTalks) {
     EXPECT_EQ(digitsIn(sim_Fleet({{caller, scene_AddStoredCall}})), "111222");
 }
 
+// It opens no line. Where colleagues talk all day the scan would else never go on.
+TEST(StoredCall, ThatOnlySendsAStatusHoldsNoScan) {
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    pages.set(dtmfStatus_digitsAfter, 0, "");
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        scene_StartScan(LIST_SCAN);
+        sim_RunFor(2000);
+        call(SIMPLEX, 4000);
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        panel_Do("talk off");
+        sim_RunFor(8000);
+        EXPECT_EQ(simPanel_Text(), "Scan / Scanning / Zones  Menu");
+    }));
+}
+
 TEST(StoredCall, GoesOnWhileTheLineOfAnEarlierOneIsHungUp) {
     Personality pages = pages_Default();
     addCallOnBusyChannel(pages);

@@ -93,9 +93,8 @@ void sendJob_UpdateOnAir() {
     if (std::exchange(self.showsConnection, connected) == connected) return;
     pers_PostRequest1c4b(ToneSendState{.state = connected});
     if (connected) {
-        if (!sendJob_ActiveOnHead()) return;
-        chanLevel_Open(MONITOR_FOR_TONES);
-        return persScan_Hold(HELD_BY_TELEPHONE);  // else a scan that goes on would hang up
+        if (sendJob_ActiveOnHead()) chanLevel_Open(MONITOR_FOR_TONES);
+        return;
     }
     persScan_LetGo(HELD_BY_TELEPHONE);
     if (chanLevel_IsOpenFor(MONITOR_FOR_TONES)) chanLevel_Close(MONITOR_FOR_TONES);
@@ -124,6 +123,9 @@ void sendJob_AddKey(const SendJob& job) {
     if (self.connections.full()) self.connections.dropFirst();
     self.connections.add({job.key, job.channel, dials});
     sendJob_UpdateOnAir();
+    // A scan that goes on would hang up.
+    const bool hasLine = dbGet_StatusDigitCount(job.channel, job.key, TONE_PART_DISCONNECT) != 0;
+    if (hasLine && sendJob_ActiveOnHead()) persScan_Hold(HELD_BY_TELEPHONE);
 }
 void sendJob_RemoveKey(const Connection& connection) {
     forget(connection);
