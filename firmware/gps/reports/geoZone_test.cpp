@@ -298,12 +298,15 @@ TEST(GeoZone, WaitsForTheEndOfATelephoneCall) {
     map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
     scene_AddStoredCall(map.pages);
     map.pages.set(dtmf_numberList, 0, 0, 0);  // dials at once
-    ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+    const auto drives = [](const char* meanwhile) {
         scene_SendStoredCall(SIMPLEX);
         sim_RunFor(8000);
-        EXPECT_EQ(driveTo(2, 2, 10'000), "on 1");
+        EXPECT_EQ(driveTo(2, 2, 10'000), meanwhile);
         EXPECT_EQ(driveTo(2, 2, 30'000), "on 2");
-    }));
+    };
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [&] { drives("on 1"); }));
+    map.pages.set(dtmfStatus_digitsAfter, 0, "");  // only a status
+    ASSERT_TRUE(sim_WithNewRadio(map.pages, [&] { drives("on 2"); }));
 }
 
 TEST(GeoZone, CallsAsSoonAsThereIsServiceAgain) {

@@ -44,7 +44,7 @@ void callFlag_Set(bool opensMonitor) {
     persScan_Hold(HELD_BY_CONVERSATION);
 }
 bool callFlag_IsActive() { return self.active; }
-bool pers_IsInAnyCall() { return self.active || rxCall_IsInCall() || sendJob_AnyOnAir(); }
+bool pers_IsInAnyCall() { return self.active || rxCall_IsInCall() || sendJob_IsInCall(); }
 bool callFlag_OpensMonitor() { return self.active && self.opensMonitor; }
 
 void callFlag_EndWithValue(bool byUser) { callFlag_End(true, byUser, true); }

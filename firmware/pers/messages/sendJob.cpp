@@ -60,6 +60,7 @@ struct Connection {
     uint16_t key;
     ChannelEntry channel;
     bool isDialled;  // perhaps by an earlier call
+    bool isCall;     // else only a status has been sent
 
     bool operator==(const Connection& other) const {
         return key == other.key && channel == other.channel;
@@ -119,13 +120,14 @@ bool isDialled(const SendJob& job) {
 }
 void sendJob_AddKey(const SendJob& job) {
     const bool dials = job.state == JOB_SENDING || job.takesLine || isDialled(job);
+    const bool isCall = job.kind != TONE_SEND_STORED ||
+                        dbGet_StatusDigitCount(job.channel, job.key, TONE_PART_DISCONNECT) != 0;
     forget({job.key, job.channel});
     if (self.connections.full()) self.connections.dropFirst();
-    self.connections.add({job.key, job.channel, dials});
+    self.connections.add({job.key, job.channel, dials, isCall});
     sendJob_UpdateOnAir();
     // A scan that goes on would hang up.
-    const bool hasLine = dbGet_StatusDigitCount(job.channel, job.key, TONE_PART_DISCONNECT) != 0;
-    if (hasLine && sendJob_ActiveOnHead()) persScan_Hold(HELD_BY_TELEPHONE);
+    if (isCall && sendJob_ActiveOnHead()) persScan_Hold(HELD_BY_TELEPHONE);
 }
 void sendJob_RemoveKey(const Connection& connection) {
     forget(connection);
@@ -415,6 +417,7 @@ void sendJob_ShowConnection() {
 
 void sendJob_StopAll() { std::ranges::for_each(self.jobs, sendJob_Stop); }
 bool sendJob_AnyOnAir() { return !self.connections.empty(); }
+bool sendJob_IsInCall() { return std::ranges::any_of(self.connections, &Connection::isCall); }
 bool sendJob_IsCalling(ChannelEntry channel) {
     return std::ranges::any_of(self.jobs, [&](const SendJob& job) {
         const bool isUnderWay = job.isQueued || isSent(job);

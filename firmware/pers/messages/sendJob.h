@@ -24,6 +24,7 @@ void sendJob_SubmitLive(const CallClient& client, ChannelEntry channel, const Si
 void sendJob_StopAll();
 bool sendJob_IsCalling(ChannelEntry channel);  // a stored call is under way there
 bool sendJob_AnyOnAir();                       // a connection stands
+bool sendJob_IsInCall();                       // one that isn't only there for a status
 void sendJob_ShowConnection();  // if there is one; also after something else has been shown
 void sendJob_Refresh();         // another channel: hangs up
 // Who chooses a channel before he has said whether to dial has done with that call, and the radio
