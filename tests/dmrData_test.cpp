@@ -149,12 +149,12 @@ TEST(DmrData, ALostAnswerBringsNoDuplicateAndNoAnswerAFailure) {
                simDmr_Radio(SIM_DMR_DIRECT, loseEveryOtherAnswer)});
 }
 
-// The first sender hears no answer, and repeats his packet after the other one's has come.
+// Nor is anything asked for again where the block is lost once more behind that answer.
 TEST(DmrData, ALostAnswerToBlocksThatWereSentAgainBringsNoFailure) {
     const auto sendWithGap = [] {
         simDmr_Lose([](const AirBurst& burst) {
-            static int blocks;
-            return burst.type == DMR_BURST_RATE_3_4 && ++blocks == 2;
+            static int blocks;  // seven, and the second one twice more
+            return burst.type == DMR_BURST_RATE_3_4 && (++blocks == 2 || blocks == 9);
         });
         sim_RunUntil(2500);
         EXPECT_EQ(send(100, 2002), 0u);
@@ -166,9 +166,12 @@ TEST(DmrData, ALostAnswerToBlocksThatWereSentAgainBringsNoFailure) {
         });
         expectDatagrams(9000, {100});
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, sendWithGap), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+    const std::string air = sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, sendWithGap), simDmr_Radio(SIM_DMR_DIRECT, receive)});
+    EXPECT_EQ(simDmr_Count(air, "radio 1  446.5000 MHz  burst 6 "), 3u) << air;
 }
 
+// The first sender hears no answer, and repeats his packet after the other one's has come.
 TEST(DmrData, APacketComesOnceThoughAnotherSendersComesBeforeItsRepetition) {
     const auto sendsAt = [](uint32_t ms, size_t size) {
         return simDmr_Radio(SIM_DMR_DIRECT, [ms, size] {

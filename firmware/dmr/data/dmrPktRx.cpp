@@ -208,7 +208,11 @@ void finish(DmrResponseClass verdict) {
     const bool isOwn = packet.header.source == dmrMac_Owner();
     if (!packet.header.group && (!isForThisUnit() || isOwn)) return close();
     if (!dmrMacRx_HasService(packet.kind)) verdict = DMR_RESPONSE_UNDELIVERABLE;
-    if (verdict == DMR_RESPONSE_ACK && !packet.delivered) verdict = deliver();
+    if (packet.delivered) {
+        verdict = DMR_RESPONSE_ACK;  // whatever has been lost this time
+    } else if (verdict == DMR_RESPONSE_ACK) {
+        verdict = deliver();
+    }
     self.packet.delivered = verdict == DMR_RESPONSE_ACK;
     dmrPkt_RxAnswer(verdict);
     // Who doesn't hear that this was all sends the blocks that were missing once more.
