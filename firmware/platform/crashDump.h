@@ -20,9 +20,9 @@ struct PersistRecord {
     uint8_t opensSpeaker;  // belongs to the monitor
     uint8_t pending;       // from the stop until the record is saved
     uint8_t saved;
-    uint8_t reportedInputs;  // belongs to the reports of a trunked radio
-    uint8_t talksAround;     // belongs to talk-around
-    Be32 stops;              // without a minute of stable running between them
+    uint8_t reportsInputs;  // belongs to the reports of a trunked radio
+    uint8_t talksAround;    // belongs to talk-around
+    Be32 stops;             // without a minute of stable running between them
     uint8_t kind;
     uint8_t lowPower;  // belongs to the power limit
     Be16 scanTalksOn;  // belongs to scanning

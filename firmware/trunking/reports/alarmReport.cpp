@@ -161,7 +161,7 @@ Recipient recipientFor(AlarmReportKind kind) {
 // tells him how it is by then.
 void noteReportedInputs(uint16_t inputs, bool isTold) {
     self.reportedInputs = inputs;
-    osTask_PersistRecord().reportedInputs = inputs != 0 || !isTold;
+    osTask_PersistRecord().reportsInputs = inputs != 0 || !isTold;
 }
 
 // --- Sending, with the radio in hand. False: nothing went out.
@@ -440,7 +440,7 @@ void alarmRpt_OnReceiver() {
 void cpTrigger_Start() {
     baseLib_TimeoutCancel(&self.inputTimer);
     self.inputs = self.reportedInputs = 0;
-    self.inputsHeld = osTask_PersistRecord().reportedInputs != 0;
+    self.inputsHeld = osTask_PersistRecord().reportsInputs != 0;
     if (self.inputsHeld) {  // until the lines have been read
         self.reportedInputs = INPUTS_NOT_REPORTED;
         baseLib_TimeoutArm(&self.inputTimer, INPUTS_APART_MS);
