@@ -34,7 +34,7 @@ constinit struct {
     bool started;
     uint8_t system;
     SelectionItems items;
-    GasGroupSet givenAtSites;  // while those of an outside bearer stand in their place
+    GasGroupSet givenByBearer;  // an outside one; they stand in place of those of the items
     uint8_t storedCount;
     SelectionEntry entry0Shadow;  // the last home entry whose pair was one of this system
 
@@ -58,7 +58,12 @@ struct WorkingList : SelectionList {
     ~WorkingList() { selList_Free(*this); }
 };
 
-// --- Saving
+const GasGroupSet& givenSet() {
+    const bool isByBearer = self.givenByBearer.source == GAS_SOURCE_BEARER;
+    return isByBearer ? self.givenByBearer : self.items.gasSet;
+}
+
+// --- Saving. A bearer gives its groups anew behind each start.
 
 void selList_Save() {
     self.saveArmed = false;
@@ -66,11 +71,7 @@ void selList_Save() {
     const SelectionEntry& home = self.items.entries[SELECTION_HOME];
     const bool isValid = trkDir_IsDialablePair(home.dirA, home.dirB, true);
     if (isValid || self.entry0Shadow.dirA == 0) self.entry0Shadow = home;
-    // An outside bearer gives its groups anew behind each start.
-    const bool isOfBearer = self.items.gasSet.source == GAS_SOURCE_BEARER;
-    if (isOfBearer) std::swap(self.items.gasSet, self.givenAtSites);
     selList_WriteItems(self.system, self.items, self.entry0Shadow);
-    if (isOfBearer) std::swap(self.items.gasSet, self.givenAtSites);
 }
 
 // --- Telling others
@@ -88,8 +89,8 @@ void reportFreeCount(const SelectionList& list) {
 
 void selList_PublishGasAddresses() {
     GroupSetAddresses addresses{};
-    for (size_t i = 0; self.items.gasSet.source == GAS_SOURCE_DMR && i < GAS_GROUPS; i++) {
-        addresses.values[i] = trunkAddr_Join(self.items.gasSet.groups[i].address).value;
+    for (size_t i = 0; givenSet().source == GAS_SOURCE_DMR && i < GAS_GROUPS; i++) {
+        addresses.values[i] = trunkAddr_Join(givenSet().groups[i].address).value;
     }
     callMgr_OpNotice(addresses);
 }
@@ -115,7 +116,7 @@ void selList_Notify(const SelectionList& list, bool announces, bool noSave, uint
                SelectionListNotice{.count = list.count,
                                    .storedCount = list.storedCount,
                                    .entries = entries,
-                                   .groups = self.items.gasSet.groups,
+                                   .groups = givenSet().groups,
                                    .announces = announces,
                                    .overrideActive = list.overrideActive,
                                    .noSave = noSave,
@@ -286,7 +287,6 @@ void selList_OnGasTable(const GasTableRecord& table) {
                             sizeof given.name);
         if (given.selected) set.selectedGroup = i;
     }
-    if (self.items.gasSet.source != GAS_SOURCE_BEARER) self.givenAtSites = self.items.gasSet;
     selList_SetGasSet(set.groups, GAS_SOURCE_BEARER, set.selectedGroup);
 }
 
@@ -306,6 +306,10 @@ void selList_Begin(uint8_t storedCount) {
     self.storedCount = storedCount;
     self.overrideActive = false;
     self.entry0Shadow = self.items.entries[SELECTION_HOME];
+    self.givenByBearer = {};
+    // Older software has stored those, too.
+    if (self.items.gasSet.source == GAS_SOURCE_BEARER)
+        std::swap(self.givenByBearer, self.items.gasSet);
 
     const WorkingList list;
     trkDir_SetSelection(selList_HomeZone(list));
@@ -337,6 +341,7 @@ void selList_SetOwnListListener(void (*listener)(const HuntAddressList& groups))
 
 SelectionList selList_Build(bool withSpare) {
     const SelectionItems& items = self.items;
+    const GasGroupSet& set = givenSet();
     SelectionList list{.count = self.storedCount,
                        .storedCount = self.storedCount,
                        .overrideActive = self.overrideActive,
@@ -344,12 +349,11 @@ SelectionList selList_Build(bool withSpare) {
                        .currentIndex = self.currentIndex};
     auto isUsed = [](const GasGroup& group) { return group.address.ident != 0; };
     list.capacity = self.storedCount + SELECTION_FIRST_FREE + withSpare +
-                    std::ranges::count_if(items.gasSet.groups, isUsed) +
-                    (items.signalled.ident != 0);
+                    std::ranges::count_if(set.groups, isUsed) + (items.signalled.ident != 0);
     list.entries = static_cast<SelectionEntry*>(osHeap_Calloc(list.capacity, sizeof *list.entries));
 
     std::copy_n(items.entries, self.storedCount, list.entries);
-    for (const GasGroup& group : items.gasSet.groups) {
+    for (const GasGroup& group : set.groups) {
         if (isUsed(group) && !isGiven(list, group.address))
             appendGiven(list, group.address, tcfg_Read(numbering_countsDerived));
     }
@@ -537,22 +541,23 @@ uint16_t selList_GetHomeDirRelative() {
 // --- Groups that the system gives
 
 void selList_SetGasSet(std::span<const GasGroup> groups, GasSource source, uint8_t selected) {
-    GasGroupSet& set = self.items.gasSet;
+    self.givenByBearer = {};
+    GasGroupSet& set = source == GAS_SOURCE_BEARER ? self.givenByBearer : self.items.gasSet;
     set = {.source = source, .selectedGroup = selected < GAS_GROUPS ? selected : GAS_NO_GROUP};
     std::copy_n(groups.begin(), std::min<size_t>(groups.size(), GAS_GROUPS), set.groups);
     selList_Rebuild();
 }
 
 void selList_LeaveBearersGroups() {
-    if (self.items.gasSet.source != GAS_SOURCE_BEARER) return;
-    self.items.gasSet = self.givenAtSites;
+    if (givenSet().source != GAS_SOURCE_BEARER) return;
+    self.givenByBearer = {};
     selList_Rebuild();
 }
 
 void selList_GetGasGroups(GasGroups groups) {
-    std::ranges::copy(self.items.gasSet.groups, groups.begin());
+    std::ranges::copy(givenSet().groups, groups.begin());
 }
-GasSource selList_GetGasSource() { return self.items.gasSet.source; }
+GasSource selList_GetGasSource() { return givenSet().source; }
 
 void selList_PostSignalledAddress(TrunkAddress address) {
     osMsg_Call<selList_OnSignalledAddress>(TASK_ID_PERS, address);
