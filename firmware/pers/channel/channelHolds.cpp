@@ -242,11 +242,8 @@ void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
         return locRep_PostDeliveryResult(LOCREP_RETRY_SOON);
     }
     const bool isEmergency = report.triggers & LOCREP_TRIGGER_EMERGENCY;
-    // Whoever has chosen a list like a channel has left his own.
-    const ChannelEntry ofChannel =
-        persScan_RoutesChannels() ? pers_GetLastUserTarget() : ENTRY_NONE;
     posReport_Request(persLoc_OnFixDelivered, isEmergency ? REPORT_OF_ALARM : REPORT_ON_REQUEST,
-                      gps_UsesLongFrames(), {}, ofChannel);
+                      gps_UsesLongFrames(), {}, persScan_UsersChannel());
 }
 constexpr LocationSink sink = {.send = persLoc_SinkSend};
 

@@ -505,6 +505,9 @@ bool persScan_OccupiesChannel() { return self.active && persScan_IsListHeld(self
 bool persScan_RoutesChannels() {
     return self.active && !self.leaving && scans(self.list) && followsUser(self.list);
 }
+ChannelEntry persScan_UsersChannel() {
+    return persScan_RoutesChannels() ? pers_GetLastUserTarget() : ENTRY_NONE;
+}
 
 bool persScan_OnChannelRequest(Requester requester, ChannelEntry entry) {
     self.requester = requester;

@@ -52,6 +52,8 @@ void persScan_LetGo(ScanHolder holder);
 // --- For the list of those who hold the channel
 
 bool persScan_RoutesChannels();  // the user chooses channels within the scan
+// Where his reports go meanwhile. None: he has chosen the list like a channel, and left his own.
+ChannelEntry persScan_UsersChannel();
 // False: refused, and the user has heard why.
 bool persScan_OnChannelRequest(Requester requester, ChannelEntry entry);
 bool persScan_IsChannelRequested();  // the radio is on its way back to the user's channel

@@ -225,8 +225,7 @@ void locBearer_OnChannelReady(ChannelSelection selection) {
 // though the scan has just come there.
 ChannelEntry channelFor(const LocationPdu& pdu) {
     if (pdu.isAnswer) return persScan_CurrentChannel();
-    const bool isOwn = pdu.isSentOnce && persScan_RoutesChannels() && !persScan_IsStopped();
-    return isOwn ? pers_GetLastUserTarget() : ENTRY_NONE;
+    return pdu.isSentOnce && !persScan_IsStopped() ? persScan_UsersChannel() : ENTRY_NONE;
 }
 
 // Without a server of its own a report goes to the channel's group.

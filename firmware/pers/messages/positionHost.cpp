@@ -82,8 +82,8 @@ bool selectedChannel(ChannelEntry* channel) {
         return false;
     *channel = info.channel;
     if (info.channelState == CHANNEL_STATE_SCANNING) {  // and stands nowhere
-        *channel =
-            persScan_RoutesChannels() ? pers_GetLastUserTarget() : radioSvc_QueryProviderValue16();
+        *channel = persScan_UsersChannel();
+        if (*channel == ENTRY_NONE) *channel = radioSvc_QueryProviderValue16();
     }
     return true;
 }
