@@ -131,14 +131,14 @@ bool sendAlarm() {
     const bool awaitsStrangers = isToAwaitStrangers();
     if (dmrConv_Activity() == DMR_ACTIVITY_IDLE) tellSpeechOfOthers(awaitsStrangers);
     if (awaitsStrangers) {
-        self.isInPause = self.exchange.awaitsAnswer = true;
+        self.isInPause = self.exchange.isWaiting = true;
         dmrExchange_Await(self.exchange, 1 + baseLib_Random(NOTICE_MS));
         return true;
     }
     self.tries++;
     if (isTakenBySignalling() && self.waits < MOST_WAITS) {
         self.waits++;
-        self.isCovered = self.exchange.awaitsAnswer = true;
+        self.isCovered = self.exchange.isWaiting = true;
         self.exchange.sentMs = osClock_Milliseconds();
         dmrExchange_Await(self.exchange, ALARM_MS);
         return true;
@@ -181,7 +181,7 @@ void repeatWithin(uint32_t ms) {
 }
 
 void speakAmidOthers() {
-    if (self.speechWaits && self.exchange.awaitsAnswer && doOthersTalk())
+    if (self.speechWaits && self.exchange.isWaiting && doOthersTalk())
         dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
 }
 // Speech that the radio notices soon behind its own alarm may have begun before that.
@@ -198,7 +198,7 @@ void onActivity() {
     noteSpeechOfOthers();
     tellSpeechOfOthers(self.othersTalk && dmrConv_Talker() != dmrConv_GetConfig().ownAddress);
     speakAmidOthers();
-    if (!self.exchange.awaitsAnswer) return;
+    if (!self.exchange.isWaiting) return;
     if (self.othersTalk) {
         self.isCovered = true;
         self.isInPause = false;
@@ -291,7 +291,7 @@ void dmrConv_OnEmergencyAlarm(const DmrEmergencyAlarm& alarm) {
                        .type = DMR_SERVICE_EMERGENCY_ALARM});
     dmrConv_NoteAlarm(alarm.source);
     noteOthersInNeed();
-    if (self.exchange.awaitsAnswer && !doOthersTalk()) repeatWithin(longestAnswerMs());
+    if (self.exchange.isWaiting && !doOthersTalk()) repeatWithin(longestAnswerMs());
     if (dmrConv_GetConfig().emergencyAckEnabled) remember(alarm.source);
     dmrConv_SendCallNotice(DMR_NOTICE_ALARM, {true, alarm.target, alarm.source});
 }
@@ -301,7 +301,7 @@ void dmrConv_OnAckOfOthers(const DmrAckRsp& ack) {
     tellAnswered(ack.target);
     forget(ack.target);
     noteOthersInNeed();
-    if (!self.exchange.awaitsAnswer || doOthersTalk()) return;
+    if (!self.exchange.isWaiting || doOthersTalk()) return;
     self.hasHaste = true;
     forgiveMeeting();
     dmrExchange_Await(self.exchange, ANSWERS_MS + ownTurnMs());

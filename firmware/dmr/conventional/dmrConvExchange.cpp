@@ -16,7 +16,7 @@ constexpr uint32_t SPREAD_MS = 600;
 
 void tryAgain(TimeoutHolder* wait) {
     DmrExchange& exchange = *static_cast<DmrExchange*>(wait);
-    exchange.awaitsAnswer = false;
+    exchange.isWaiting = false;
     const uint8_t most = exchange.hurryMs != 0 ? 1 : ATTEMPTS;
     const bool isLast = exchange.attempts >= most;
     if (isLast || !exchange.send()) {
@@ -30,20 +30,20 @@ bool dmrExchange_Start(DmrExchange& exchange) {
     exchange.callback = tryAgain;
     exchange.attempts = 0;
     exchange.hurryMs = 0;
-    exchange.awaitsAnswer = false;
+    exchange.isWaiting = false;
     exchange.active = exchange.send();
     return exchange.active;
 }
 
 void dmrExchange_StartIn(DmrExchange& exchange, uint32_t ms) {
-    exchange.active = exchange.awaitsAnswer = true;  // of the others: Hurry() ends that, too
-    exchange.sentMs = 0;
+    exchange.active = exchange.isWaiting = true;
+    exchange.sentMs = 0;  // no answer is due: Hurry() ends the wait at once
     dmrExchange_Await(exchange, ms);
 }
 
 void dmrExchange_Hurry(DmrExchange& exchange, uint32_t answerMs) {
     exchange.hurryMs = answerMs;
-    if (!exchange.awaitsAnswer || answerMs == 0) return;
+    if (!exchange.isWaiting || answerMs == 0) return;
     const uint64_t nowMs = osClock_Milliseconds();
     const uint64_t dueMs = std::max(exchange.sentMs + answerMs, nowMs);
     if (dueMs < exchange.dueMs) dmrExchange_Await(exchange, static_cast<uint32_t>(dueMs - nowMs));
@@ -60,7 +60,7 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
     if (result == DMR_JOB_DONE) {
         const uint32_t waitMs = dmrConv_GetConfig().responseTimeoutMs + baseLib_Random(SPREAD_MS);
         dmrExchange_Await(exchange, exchange.hurryMs != 0 ? exchange.hurryMs : waitMs);
-        exchange.awaitsAnswer = true;
+        exchange.isWaiting = true;
         exchange.sentMs = osClock_Milliseconds();
         if (exchange.sent) exchange.sent();
     } else if (result == DMR_JOB_NO_ACCESS) {
@@ -72,7 +72,7 @@ void dmrExchange_OnSent(DmrExchange& exchange, uint32_t transmission, DmrJobResu
 
 void dmrExchange_End(DmrExchange& exchange, DmrOutcome outcome) {
     if (!std::exchange(exchange.active, false)) return;
-    exchange.awaitsAnswer = false;
+    exchange.isWaiting = false;
     baseLib_TimeoutCancel(&exchange);
     dmrConv_Withdraw(exchange);
     exchange.ended(outcome);

@@ -10,7 +10,7 @@ struct DmrExchange : TimeoutHolder {
     void (*ended)(DmrOutcome outcome);
     void (*sent)();  // its answer is awaited now; may be null
     bool active;
-    bool awaitsAnswer;
+    bool isWaiting;  // for its answer, or until others are through
     uint8_t attempts;
     uint32_t transmission;  // the latest one, by number
     uint64_t sentMs;        // when its answer became due
