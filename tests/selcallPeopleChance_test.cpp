@@ -204,7 +204,7 @@ constexpr PeopleTaste tastes[] = {
     {profile_quietUntilCalled, CALLS_PROFILE, {0, 0, 1, 1}},
     {profile_waitForAnswer, CALLS_PROFILE, {0, 0, 0, 1}},
     {profile_retries, CALLS_PROFILE, {0, 0, 1, 2}},
-    {profile_repliesOn, CALLS_PROFILE, {0, 0, 1, 1}},
+    {profile_repliesOn, CALLS_PROFILE, {0, 0, 1, 2}},
     {profile_repliesToIndividual, CALLS_PROFILE, {0, 1, 0, 1}},
     {profile_waitsForFreeChannel, CALLS_PROFILE, {0, 0, 1, 1}},
     {profile_opensAtOnce, CALLS_PROFILE, {0, 0, 0, 1}},
@@ -215,6 +215,17 @@ constexpr PeopleTaste tastes[] = {
     {callSettings_answer, 0, {0, 0, 1, 2}},
     {channel_busyLockout, SELECTIVE, {0, 0, 1, 3}},
 };
+
+// With which his radio answers a call by itself.
+void setReply(Personality& pages, uint32_t self) {
+    constexpr uint16_t REPLY = 5;  // record of storedCall
+    for (uint32_t place = 0; const uint32_t digit : {1u, 2u, 3u, 4u, 5 + self}) {
+        pages.set(storedCall_digitsB, REPLY, place, digit);
+        pages.set(storedCall_digitsC, REPLY, place++, digit);
+    }
+    pages.set(storedCall_gapB, REPLY, 0, 1);
+    pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
+}
 
 void Person::play(uint32_t seed) {
     std::vector<unsigned> weights = people_Weights(deeds, seed);
@@ -283,8 +294,9 @@ TEST(SelcallPeopleChance, WhoeverTalksAloneIsHeardAndWhoeverIsCalledAnswers) {
                 }
             };
             radios.push_back({[work] { eachStart_Run(work); },
-                              [&](Personality& pages) {
+                              [&, self](Personality& pages) {
                                   pages.set(powerUp_channel, 0, 0, SELECTIVE);
+                                  setReply(pages, self);
                                   if (haveTastes) people_Choose(pages, tastes, std::mt19937(seed));
                               }});
         }
