@@ -1796,6 +1796,31 @@ TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
     }
 }
 
+// It votes again behind its user's words, when often nobody is heard.
+TEST(Vote, KeepsACallWhoseUserHasTalkedTwice) {
+    constexpr uint32_t SELECTIVE_PROFILE = 2;
+    const auto change = [](Personality& pages) {
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
+        for (const uint32_t region : {REGION_A, REGION_B})
+            pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+    };
+    const auto answers = [] {
+        startWith(LIST_VOTING);
+        simDmr_Talk(9000, 10'000);
+        simDmr_Talk(19'000, 20'000);
+        EXPECT_EQ(heardAfter(4000), "Region A");
+    };
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask("g030001", 3000);
+        port.ask("d012345-12346");
+        simDmr_Talk(22'000, 26'000);
+    };
+    sim_Fleet({{answers, change}, {caller, change}});
+}
+
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {
     const auto voter = [] {
         sim_StartRadio();

@@ -667,4 +667,7 @@ void persScan_OnPriorityChannel(const VoteChannel& event) {
     sysman_SetDmrChannel(event.channel);
 }
 
-void persScan_OnRefresh() { forgetCalls(); }
+// Nobody is heard on the repeaters of a vote. Behind the user's words that ends no call.
+void persScan_OnRefresh() {
+    if (!self.holders) forgetCalls();
+}
