@@ -203,11 +203,9 @@ void complete(bool isDone) {
     if (change.completion) change.completion(change.step, isDone);
 }
 
-bool isBound() { return callMgr_GetStartRecord().callControlCapable; }
-
 void resume() {
     sigRec_Redisplay();
-    if (!isBound()) return;
+    if (!callMgr_IsOverBearer()) return;
     extCall_SetSuspended(false);
     extBearer_Repeat(bearerSel_GetActive());
     hunt_SetTrunkWordA(!hunt_IsTrunkWordBZero());
@@ -225,7 +223,7 @@ void settle() {
     if (!callMgr_IsRunning() || (self.isSwitching && !isAsked)) return;
     const bool wantsBearer =
         isAsked ? step == GATE_TO_BEARER : bearer_IsOutside(bearerSel_GetActive());
-    if (isBound() != wantsBearer) {
+    if (callMgr_IsOverBearer() != wantsBearer) {
         if (!callMgr_HandoverToCallControl(settle)) complete(false);
     } else if (isAsked) {
         complete(true);
@@ -258,7 +256,7 @@ void requestSlot(BearerChooser chooser) {
     const bool isUsers = chooser == BEARER_BY_USER || chooser == BEARER_BY_RESUMING;
     const bool isWish = chooser == BEARER_BY_NOBODY;
     const bool hasCall = callMgr_HasCall();
-    const bool waitsForSite = hasCall && !isBound() && sigRec_HasNoService() &&
+    const bool waitsForSite = hasCall && !callMgr_IsOverBearer() && sigRec_HasNoService() &&
                               !callPhase_IsConnected(tcfg_GetCallPhase());
     const bool endsCall = isUsers || (isWish && waitsForSite);
     const bool isFree = isWish && !hasCall;

@@ -300,7 +300,7 @@ void onConnected() {
         callInd_Off22();
     }
     startTime();
-    if (callMgr_GetStartRecord().callControlCapable) txKey_PressDeferred();
+    if (callMgr_IsOverBearer()) txKey_PressDeferred();
     const bool reports = callMgr_GetCurrentRequest().displayFlagsB & TRUNK_OPTION_REPORTS;
     if (reports && isData && isCaller) alarmRpt_SendPositionInCall();
 }

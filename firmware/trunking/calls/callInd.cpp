@@ -101,7 +101,7 @@ void callInd_OnBearerEvent(TrunkEvent event) {
 
 TrunkOutcome callInd_RequestStoredAddress(const TrunkCallRecord& record) {
     if (!callMgr_HasOpStoredAddress()) return TRUNK_LACKS_STORED_ADDRESS;
-    if (callMgr_GetStartRecord().callControlCapable) {
+    if (callMgr_IsOverBearer()) {
         self.storedAddressRecord = record;
         self.storedAddressRecord.statusWord = callCtl_GetActiveBearer();
         const bool isTaken = self.storedAddressRecord.statusWord != 0;

@@ -46,7 +46,7 @@ void onEventBeside(TrunkEvent event, TrunkRequestKind kind) {
 
 // Such a call asks for its first over together with the call. An emergency talks by itself.
 bool isKeyedOnBearer(const TrunkCallRecord& record) {
-    if (!callMgr_GetStartRecord().callControlCapable) return false;
+    if (!callMgr_IsOverBearer()) return false;
     return (record.displayFlagsA & TRUNK_EXTENSION_ON) || txKey_AnyPressedWithOption();
 }
 

@@ -59,13 +59,11 @@ bool findItem(PersItem* item) {
     return system < SYSTEM_NONE;
 }
 
-bool isOverBearer() { return callMgr_GetStartRecord().callControlCapable; }
-
 StoredDiversion load() {
     StoredDiversion stored{};
     PersItem item;
     if (findItem(&item)) persStore_ReadItem(item, &stored, sizeof stored);
-    if (stored.isOverBearer != isOverBearer()) return {};
+    if (stored.isOverBearer != callMgr_IsOverBearer()) return {};
     stored.text[sizeof stored.text - 1] = '\0';
     return stored;
 }
@@ -92,7 +90,7 @@ void lastCall_Publish(const StoredDiversion& stored) {
 
 void store(StoredDiversion stored) {
     PersItem item;
-    stored.isOverBearer = isOverBearer();
+    stored.isOverBearer = callMgr_IsOverBearer();
     if (findItem(&item)) persStore_SaveItem(item, &stored, sizeof stored);
     lastCall_Publish(stored);
 }
@@ -132,7 +130,7 @@ bool svcReq_Run() {
 
 // An MPT1327 site doesn't say whether the new party is a group.
 bool isOwnGroup(const TrunkAddressBlock& party) {
-    return !isOverBearer() && party.form == TRUNK_FORM_ADDRESS &&
+    return !callMgr_IsOverBearer() && party.form == TRUNK_FORM_ADDRESS &&
            party.address.scheme != TRUNK_SCHEME_LONG && tcfg_IsFleetGroupAddress(party.address);
 }
 

@@ -124,7 +124,7 @@ bool isTerminalsDataCall(ModuleId id) {
 
 // An outside bearer tells a terminal of its calls and diversions, and leaves messages to these.
 bool hasSignallingTold(const Module& module) {
-    const bool leavesMessages = callMgr_GetStartRecord().callControlCapable;
+    const bool leavesMessages = callMgr_IsOverBearer();
     if (module.fromTerminal && leavesMessages &&
         classForTerminal(module.record.kind) == TERM_CLASS_SHORT_DATA)
         return false;

@@ -301,6 +301,7 @@ uint32_t callCtl_GetActiveBearer() { return self.bearers->activeBearer(); }
 bool callMgr_IsRunning() { return self.state == CALL_MGR_RUNNING; }
 bool callMgr_IsStopPending() { return self.state == CALL_MGR_STOP_PENDING; }
 const CallMgrStartRecord& callMgr_GetStartRecord() { return self.record; }
+bool callMgr_IsOverBearer() { return self.record.callControlCapable; }
 
 bool callMgr_AnyOption() {
     const CallMgrStartRecord& record = self.record;

@@ -43,6 +43,7 @@ uint32_t callCtl_GetActiveBearer();
 bool callMgr_IsRunning();
 bool callMgr_IsStopPending();
 const CallMgrStartRecord& callMgr_GetStartRecord();
+bool callMgr_IsOverBearer();  // an outside one, in place of a site
 bool callMgr_AnyOption();
 bool callMgr_GuardedCallsAvailable();
 bool callMgr_ServiceAvailable1();               // speech privacy

@@ -91,7 +91,7 @@ TrunkOutcome callMgr_RequestStatus(const TrunkCallRecord& record, bool urgent) {
     if (!callMgr_HasOpStatus()) return TRUNK_LACKS_STATUS;
     if (!urgent && trkDir_BarsCalls(record.selectionA, record.selectionB))
         return TRUNK_GROUP_BARRED;
-    if (callMgr_GetStartRecord().callControlCapable) return sendStatusOverBearer(record, urgent);
+    if (callMgr_IsOverBearer()) return sendStatusOverBearer(record, urgent);
     const TrunkPriority priority = priorityOfStatus(record, urgent);
     if (!callMgr_RequestActivity(priority, self.client, callMgr_StatusStart, 0, 0, true)) {
         if (urgent && callMgr_HeldPriority() == priority) callMgr_ReleaseActivity(self.client);

@@ -194,8 +194,8 @@ void txKey_ReleaseToSignalling() {
 
 // The user sees somebody else's call already that an outside bearer has yet to let the radio into.
 bool isJoining() {
-    return callMgr_GetStartRecord().callControlCapable &&
-           tcfg_GetCallPhase() == CALL_PHASE_INCOMING && !callMgr_DisplayState().progressSeen;
+    return callMgr_IsOverBearer() && tcfg_GetCallPhase() == CALL_PHASE_INCOMING &&
+           !callMgr_DisplayState().progressSeen;
 }
 
 // Also a press that has waited.

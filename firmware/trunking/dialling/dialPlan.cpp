@@ -208,7 +208,7 @@ DialResult dataCall(DialCursor& cursor) {
 }
 
 DialResult guardedCall(DialCursor& cursor) {
-    if (!tcfg_Read(dmrCalls_dialCode13) || signalling().callControlCapable) return DIAL_IS_INVALID;
+    if (!tcfg_Read(dmrCalls_dialCode13) || callMgr_IsOverBearer()) return DIAL_IS_INVALID;
     const DialResult result = modifier<TRUNK_FLAG_GUARDED, 0>(cursor);
     const bool isPossible =
         !(record().callFlags & TRUNK_FLAG_GROUP) && tcfg_GetSignalling() == TRUNK_SIGNALLING_DMR;

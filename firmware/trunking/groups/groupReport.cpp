@@ -330,7 +330,7 @@ TrunkAddressParts partsOf(uint32_t value) {
 
 void gas_OnBindingStart() {
     self.pending = self.notRequired = self.requested = false;
-    if (!callMgr_GetStartRecord().callControlCapable) selList_LeaveBearersGroups();
+    if (!callMgr_IsOverBearer()) selList_LeaveBearersGroups();
     gas_SendListToBinding();
 }
 

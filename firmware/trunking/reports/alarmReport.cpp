@@ -125,7 +125,6 @@ constinit struct {
 } self{};
 
 bool isMpt() { return tcfg_GetSignalling() == TRUNK_SIGNALLING_MPT; }
-bool isOverBearer() { return callMgr_GetStartRecord().callControlCapable; }
 bool offers(SignallingFlags flag) { return callMgr_GetStartRecord().flags & flag; }
 ReportMode mode() { return isMpt() ? self.mode : MODE_DIRECT; }
 
@@ -185,15 +184,15 @@ bool alarmRpt_Send(ReportForm form, AlarmReportKind kind, Recipient to) {
     if (form == REPORT_FORM_HISTORY) block.fix = self.historyFix;
 
     const uint16_t flags = flagsFor(row, to);
-    if (isMpt() && !isOverBearer())
+    if (isMpt() && !callMgr_IsOverBearer())
         return posRpt_SendAsShortData(hasBlock ? &block : nullptr, form, to.address, flags);
     return posRpt_SendAsReport(block, row.reportClass, to.address, flags,
-                               isOverBearer() ? callCtl_GetActiveBearer() : 0);
+                               callMgr_IsOverBearer() ? callCtl_GetActiveBearer() : 0);
 }
 
 bool sendByMode(AlarmReportKind kind, Recipient to, ReportForm direct, ReportForm inLongMode) {
     if (to.address.value == 0) return false;
-    if (isOverBearer()) return alarmRpt_Send(REPORT_FORM_ALARM, kind, to);
+    if (callMgr_IsOverBearer()) return alarmRpt_Send(REPORT_FORM_ALARM, kind, to);
     if (mode() == MODE_BY_CALL)
         return offers(SIGNALLING_HAS_CALL_DATA) && callMgr_CallAddressWithOption(to.address);
     if (mode() > MODE_LONG || !offers(SIGNALLING_HAS_REPORTS)) return false;
@@ -275,7 +274,7 @@ void onTriggeredResult(LocationDelivery status) {
 
 void alarmRpt_OnTrigger(const LocationReport& report, const PositionFix&) {
     sigRec_SetLastDisplayValue(report.reason);
-    if (isOverBearer()) {
+    if (callMgr_IsOverBearer()) {
         if (!alarmRpt_SendKind(kindOfTriggers(report.triggers)))
             locRep_PostDeliveryResult(LOCREP_FAILED);
         return;
@@ -294,7 +293,7 @@ constexpr LocationSink sink = {alarmRpt_OnTrigger, alarmRpt_OnSourceData};
 void alarmRpt_OnEmergency(bool isActive) {
     const bool begins = isActive && !self.inEmergency;
     self.inEmergency = isActive;
-    if (begins && isOverBearer()) alarmRpt_SendKind(REPORT_EMERGENCY);
+    if (begins && callMgr_IsOverBearer()) alarmRpt_SendKind(REPORT_EMERGENCY);
 }
 
 void publishStatus(TimeoutHolder*) {
@@ -406,7 +405,7 @@ void alarmRpt_Start() {
     // Any other one calls anew on this signalling, and tells of it then.
     self.inEmergency = key != 0 && emerg_WasOnlyStatus();
     const bool isByProtocol = tcfg_Read(dmrData_reportMode) == FORMAT_LOCATION_PROTOCOL;
-    if (isByProtocol && !isMpt() && !isOverBearer()) {  // a bearer has a way of its own
+    if (isByProtocol && !isMpt() && !callMgr_IsOverBearer()) {  // a bearer has a way of its own
         dataRpt_Start(key);
     } else {
         startTriggers(hasProfile ? &profile : nullptr);
@@ -451,7 +450,7 @@ void cpTrigger_Stop() { cp_RemoveListener(postInputs); }
 
 bool alarmRpt_Request(AlarmReportKind kind) {
     if (recipientFor(kind).address.value == 0) return false;
-    if (isOverBearer()) return alarmRpt_SendKind(kind);
+    if (callMgr_IsOverBearer()) return alarmRpt_SendKind(kind);
     if (kind == REPORT_INPUT_CHANGED) {
         return queueReport(kind, priorityByMode(), onInputsReported);
     }
@@ -468,7 +467,7 @@ void alarmRpt_SetPending(TrunkAddress address, AlarmReportKind kind, bool asAlar
 void alarmRpt_CancelPending() { baseLib_TimeoutCancel(&self.answerTimer); }
 
 void alarmRpt_OnBearerResult(TrunkEvent event, uint32_t reportClass, uint32_t bearer) {
-    if (!self.alarmClient || !isOverBearer()) return;
+    if (!self.alarmClient || !callMgr_IsOverBearer()) return;
     if (reportClass == CLASS_TRIGGERED) {  // the next one waits for it
         if (event == TRUNK_EVENT_SETUP) return;
         return locRep_PostDeliveryResult(event == TRUNK_EVENT_DATA_SENT ? LOCREP_DELIVERED

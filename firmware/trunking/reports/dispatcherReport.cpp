@@ -104,7 +104,7 @@ bool posRpt_SendHead() {
     const WaitingReport& report = *self.queue[0];
     const TrunkAddress to = trunkAddr_Join(report.target.address);
     const uint16_t flags = report.target.isGroup ? TRUNK_FLAG_GROUP : 0;
-    if (callMgr_GetStartRecord().callControlCapable) {  // over an outside bearer
+    if (callMgr_IsOverBearer()) {
         return posRpt_SendAsReport(report.block, CLASS_OWN_WISH, to, flags,
                                    callCtl_GetActiveBearer());
     }
