@@ -295,7 +295,7 @@ void openWindow(uint32_t key) {
     const SchedulerLock lock;
     const uint16_t taken = std::exchange(device->taken, 0);
     if (taken > 0 && device->state == SOCKET_READY) sock_TcpRecved(device->connectionSlot, taken);
-    if (device->wasLeft && waitingBytes(*device) == 0) osTask_PostWhenIdle(postLeft, key);
+    if (device->wasLeft) osTask_PostWhenIdle(postLeft, key);
 }
 
 // One message for all that is read in one go: many read a byte at a time.
