@@ -19,6 +19,7 @@
 #include "pers/channel/userChannel.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
+#include "pers/interface/audioMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/lineMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -222,6 +223,25 @@ TEST(Emergency, RunsItsCourseAsItsSettingsSay) {
             expectAsBefore();
         });
     }
+}
+
+// His radio is as loud as it goes since he has last called for help, and for a moment behind each
+// of its transmissions.
+TEST(Emergency, GoesOnThoughItsUserTurnsTheVolumeRightBehindATransmission) {
+    onRadio(with(Set{emergency_endsWith, EMERGENCY_ENDS_WITH_LOUDEST},
+                 Set{emergency_loudBeforeListening, 1}, Set{emergency_openMicrophoneSeconds, 1},
+                 Set{emergency_listenSeconds, 1}),
+            [] {
+                tuneTo(SIMPLEX);
+                ask(EMERGENCY_START);
+                EXPECT_EQ(sentIn(30), "Simplex:1 Simplex:1 Simplex:1 ");
+                ask(EMERGENCY_START);
+                while (!rfBlock_OnAir().keyed) sim_RunFor(10);
+                while (rfBlock_OnAir().keyed) sim_RunFor(10);
+                sim_RunFor(20);
+                pers_Post(VolumeRequest{.unit = baseLib_OwnUnitAddress(), .level = 99});
+                EXPECT_EQ(sentIn(30), "Simplex:1 Simplex:1 ");
+            });
 }
 
 // Colleagues who talk about it between its calls don't keep its user's microphone closed.

@@ -39,10 +39,10 @@ void pers_PostUnitState(const PersMessage& request, uint8_t level, VolumeCode co
 // --- The loudest
 
 void endProbe() {
-    if (!self.probing || osTimer_IsRunning(self.probe)) return;
+    if (!self.probed || osTimer_IsRunning(self.probe)) return;
     self.probing = false;
     pers_RestoreSelectedUnit();
-    if (auto done = std::exchange(self.probed, nullptr)) done();
+    std::exchange(self.probed, nullptr)();
 }
 void postEndProbe() { osMsg_Call<endProbe>(TASK_ID_PERS); }
 
