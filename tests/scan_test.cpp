@@ -1763,6 +1763,23 @@ TEST(Scan, HearsAGroupWithoutGapsWhereItsPriorityChannelIsForAnotherOneOfThatFre
     sim_Fleet({{scanner, change}, simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(4000, 10'000); })});
 }
 
+namespace {
+
+// From one of the repeaters, perhaps behind a selective call.
+std::function<void()> talkFrom(const char* channel, const char* call, uint32_t fromMs,
+                               uint32_t untilMs) {
+    return [=] {
+        sim_StartRadio();
+        sim_RunUntil(2000);
+        SimController port;
+        port.ask(channel, 3000);
+        if (*call) port.ask(call);
+        simDmr_Talk(fromMs, untilMs);
+    };
+}
+
+}  // namespace
+
 TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
     constexpr uint32_t SELECTIVE_PROFILE = 2;
     const auto change = [](Personality& pages) {
@@ -1770,16 +1787,6 @@ TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
         pages.set(profile_monitorSeconds, SELECTIVE_PROFILE, 0, 5);
         for (const uint32_t region : {REGION_A, REGION_B})
             pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
-    };
-    const auto talkFrom = [](const char* channel, const char* call, uint32_t ms) {
-        return [=] {
-            sim_StartRadio();
-            sim_RunUntil(2000);
-            SimController port;
-            port.ask(channel, 3000);
-            if (*call) port.ask(call);
-            simDmr_Talk(ms, ms + 13'000);
-        };
     };
     for (const SceneList list : {LIST_VOTING, LIST_WATCH}) {  // alone, and within a scan
         SCOPED_TRACE(list);
@@ -1791,13 +1798,13 @@ TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
             EXPECT_EQ(scene_Heard(), "Region B");
         };
         sim_Fleet({{answers, change},
-                   {talkFrom("g030001", "d012345-12346", 11'000), change},
-                   {talkFrom("g030002", "", 35'000), change}});
+                   {talkFrom("g030001", "d012345-12346", 11'000, 24'000), change},
+                   {talkFrom("g030002", "", 35'000, 48'000), change}});
     }
 }
 
-// It votes again behind its user's words, when often nobody is heard.
-TEST(Vote, KeepsACallWhoseUserHasTalkedTwice) {
+// It votes again behind its user's words, when often nobody is heard. He may also drive on.
+TEST(Vote, KeepsACallOnAllRepeaters) {
     constexpr uint32_t SELECTIVE_PROFILE = 2;
     const auto change = [](Personality& pages) {
         pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
@@ -1809,16 +1816,12 @@ TEST(Vote, KeepsACallWhoseUserHasTalkedTwice) {
         simDmr_Talk(9000, 10'000);
         simDmr_Talk(19'000, 20'000);
         EXPECT_EQ(heardAfter(4000), "Region A");
+        sim_RunUntil(40'000);
+        EXPECT_EQ(scene_Heard(), "Region B");
     };
-    const auto caller = [] {
-        sim_StartRadio();
-        sim_RunUntil(2000);
-        SimController port;
-        port.ask("g030001", 3000);
-        port.ask("d012345-12346");
-        simDmr_Talk(22'000, 26'000);
-    };
-    sim_Fleet({{answers, change}, {caller, change}});
+    sim_Fleet({{answers, change},
+               {talkFrom("g030001", "d012345-12346", 22'000, 26'000), change},
+               {talkFrom("g030002", "", 38'000, 42'000), change}});
 }
 
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {
