@@ -4,8 +4,10 @@
 
 #include <functional>
 
+#include "gps/reports/locationProtocol.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
+#include "platform/osHeap.h"
 #include "sim/sim.h"
 
 namespace {
@@ -85,4 +87,21 @@ TEST(Lip, LongPdusBeginWithTheirBytes) {
     EXPECT_TRUE(lip_Get7Bits(request) == 29 && lip_GetPair01(request) == 2);
     EXPECT_EQ(lip_GetPair12(request), 3);
     EXPECT_EQ(lip_GetPair12(std::span(request).first(2)), 2);
+}
+
+TEST(Lip, RequestsToOtherUnitsAreSentWhole) {
+    static std::string sent;
+    locProto_Start(
+        0,
+        [](const LocationPdu& pdu) {
+            sent += hexOf({pdu.bytes, pdu.size}) + " ";
+            osHeap_Free(pdu.bytes);
+        },
+        false);
+    locProto_SendParametersRequest(2002, false, 300);
+    locProto_SendParametersRequest(101, true, 300);
+    locProto_SendEnableRequest(2002, false, true);
+    locProto_SendImmediateRequest(2002);
+    locProto_Start(0, nullptr, false);
+    EXPECT_EQ(sent, "553B80 543B80 6980 4580 ");
 }

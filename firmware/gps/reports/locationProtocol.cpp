@@ -172,7 +172,7 @@ void locProto_SetReportHandler(void (*handler)(std::span<const uint8_t> report, 
 
 // A group's members don't acknowledge.
 void locProto_SendParametersRequest(uint32_t unit, bool group, uint16_t seconds) {
-    build<2, lip_HeaderInterval>({.unit = unit, .toGroup = group}, group, seconds);
+    build<3, lip_HeaderInterval>({.unit = unit, .toGroup = group}, group, seconds);
 }
 void locProto_SendEnableRequest(uint32_t unit, bool group, bool enable) {
     build<2, lip_HeaderValue>({.unit = unit, .toGroup = group}, group,
