@@ -241,4 +241,7 @@ bool lip_GetBit0(LipBytes pdu) { return read(WANTS_RESPONSE, pdu); }
 bool lip_GetBit7Byte1(LipBytes pdu) { return read(REQUEST_FLAG, pdu); }
 uint8_t lip_Get7Bits(LipBytes pdu) { return read(REQUEST_INTERVAL, pdu); }
 uint8_t lip_GetPair01(LipBytes pdu) { return read(REPORT_TYPE, pdu); }
-uint8_t lip_GetPair12(LipBytes pdu) { return read(REPORT_TYPE_AFTER_INTERVAL, pdu); }
+// Some radios send two bytes of the three: the last bit, which they leave out, is set.
+uint8_t lip_GetPair12(LipBytes pdu) {
+    return read(REPORT_TYPE_AFTER_INTERVAL, pdu) | (pdu.size() <= 2 ? 1 : 0);
+}

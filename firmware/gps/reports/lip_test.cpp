@@ -86,7 +86,9 @@ TEST(Lip, LongPdusBeginWithTheirBytes) {
     EXPECT_TRUE(lip_GetNotBit1(request) && lip_GetBit0(request) && !lip_GetBit7Byte1(request));
     EXPECT_TRUE(lip_Get7Bits(request) == 29 && lip_GetPair01(request) == 2);
     EXPECT_EQ(lip_GetPair12(request), 3);
-    EXPECT_EQ(lip_GetPair12(std::span(request).first(2)), 2);
+    EXPECT_EQ(lip_GetPair12(std::span(request).first(2)), 3);
+    const uint8_t otherType[] = {0x55, 0x3B, 0x00};
+    EXPECT_EQ(lip_GetPair12(otherType), 2);
 }
 
 TEST(Lip, RequestsToOtherUnitsAreSentWhole) {
