@@ -84,7 +84,7 @@ void dmrOutgoing_OnAccessDone(DmrSigResult result) {
     baseLib_TimeoutArm(&self.grace, GRACE_MS);
 }
 
-// The options of a status are its number.
+// In the options of a status the same bit says that it goes to a group.
 bool callsForHelp() { return isCall() && (request().serviceOptions & DMR_REQUEST_EMERGENCY); }
 
 // Else the site still has the call. Somebody in need calls again at once.
