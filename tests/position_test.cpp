@@ -1377,8 +1377,10 @@ TEST(Position, ADeskHearsOfVehiclesThatScanOrVoteOnDmr) {
             pages.set(channel_defaultGroup, SIM_DMR_DIRECT, 0, 0);
             pages.set(channel_receiveGroups, SIM_DMR_DIRECT, 0, 0);
         };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, drives, reports),
-                   simDmr_Radio(SIM_DMR_DIRECT, desk, isInNoGroup)});
+        const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, drives, reports),
+                                           simDmr_Radio(SIM_DMR_DIRECT, desk, isInNoGroup)});
+        // A scan would hear nobody elsewhere while it awaits an answer.
+        EXPECT_EQ(simDmr_Count(air, "radio 2 ") == 0, list == LIST_SCAN) << air;
     }
 }
 
