@@ -597,13 +597,18 @@ TEST(DmrCalls, WhoHasBegunJustBeforeWordsToAnotherOneIsNamedBehindThem) {
     }
 }
 
+// He has missed a colleague's first word to his group.
 TEST(DmrCalls, AGroupThatIsChosenRightBehindWordsForOneAloneIsCalledNext) {
     constexpr uint32_t GROUP_MS = 7000;
     const auto talks = [] {
         sim_RunUntil(5000);
         SimController port;
         port.ask("d72002");
-        simDmr_Talk(GROUP_MS + 150, GROUP_MS + 2000);
+        sim_RunUntil(GROUP_MS - 400);
+        panel_Do("away on");
+        sim_RunUntil(GROUP_MS + 300);
+        panel_Do("away off");
+        simDmr_Talk(GROUP_MS + 600, GROUP_MS + 2000);
         port.ask("d8102");
         simDmr_Talk(GROUP_MS + 4000, GROUP_MS + 5000);
         EXPECT_EQ(simPanel_Text(), "Group call / Group 102 / End");
