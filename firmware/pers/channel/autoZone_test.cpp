@@ -41,7 +41,7 @@ TEST(AutoZone, GivesWayToTheUserForATime) {
         report(ZONE_REPORT_CHANNEL, 3);
         EXPECT_FALSE(fn20_GetState());
         pers_Post(SerialKey{.pressed = 1});  // he talks by his computer
-        sim_RunFor(1000);
+        sim_RunFor(5000);
         pers_Post(SerialKey{.pressed = 0});
         sim_RunFor(17'000);
         EXPECT_NE(radioSvc_QueryProviderValue16(), reported);
