@@ -7,9 +7,11 @@
 #include "pers/interface/scanMessages.h"
 #include "platform/osBoot.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
 #include "settings/directory.h"
 #include "settings/position.h"
+#include "settings/profiles.h"
 #include "settings/signalling.h"
 #include "sim/board/buttons.h"
 #include "sim/board/pins.h"
@@ -365,6 +367,21 @@ TEST(StoredCall, ThatOnlySendsAStatusHoldsNoScan) {
         panel_Do("talk off");
         sim_RunFor(8000);
         EXPECT_EQ(simPanel_Text(), "Scan / Scanning / Zones  Menu");
+    }));
+}
+
+TEST(StoredCall, ThatOnlySendsAStatusHoldsUpNoPosition) {
+    constexpr uint16_t ANALOG = 1;  // the profile of SIMPLEX
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    pages.set(dtmfStatus_digitsAfter, 0, "");
+    pages.set(reportTriggers_everySeconds, 0, 0, 10);
+    pages.set(profile_locationChannel, ANALOG, 0, 1);
+    pages.set(profile_locationParameter, ANALOG, 0, 1);
+    pages.set(channel_reportTo, SIMPLEX, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        call(SIMPLEX, 4000);
+        EXPECT_EQ(sendsWithin(15'000), "Simplex ");
     }));
 }
 

@@ -237,7 +237,7 @@ bool awaitsEndOfCall() {
 }
 
 void persLoc_SinkSend(const LocationReport& report, const PositionFix&) {
-    if (pers_IsChannelActivityOn() || awaitsEndOfCall() || sendJob_AnyOnAir() ||
+    if (pers_IsChannelActivityOn() || awaitsEndOfCall() || sendJob_IsInCall() ||
         letsOthersFinish(report.triggers)) {
         return locRep_PostDeliveryResult(LOCREP_RETRY_SOON);
     }
