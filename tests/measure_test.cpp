@@ -291,7 +291,8 @@ TEST(Measure, ASecondRadioHearsTheTestSignals) {
 }
 
 TEST(Announcements, AreStoredReadAndPlayedAfterARestart) {
-    const std::string first = announcement(5000, 1), second = announcement(510, 2);
+    constexpr size_t WHOLE_BLOCKS = 4 * 1024;  // as the DSP reads them out
+    const std::string first = announcement(WHOLE_BLOCKS, 1), second = announcement(3000, 2);
     newRadio();
     startFor<VoiceTool>([&](VoiceTool& tool) {
         expectAnswers(tool, {{"van", "0008F8\r>"},
@@ -316,8 +317,8 @@ TEST(Announcements, AreStoredReadAndPlayedAfterARestart) {
     });
     startFor<VoiceTool>([&](VoiceTool& tool) {
         EXPECT_TRUE(tool.holds(0, first));
-        EXPECT_EQ(tool.ask("var0001"), "{C28}\r>");
         EXPECT_TRUE(tool.holds(2, second));
+        EXPECT_EQ(tool.ask("var0001"), "{C28}\r>");
     });
     startFor<Technician>([](Technician& technician) {
         expectAnswers(technician, {{"400 1"}, {"516 0"}});

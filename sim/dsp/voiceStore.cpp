@@ -148,7 +148,7 @@ void voiceStore_Control(DspCommand& command) {
             }
             break;
         case READ_ON:
-            readBlock();
+            if (self.read < contentOf(self.slot).size()) readBlock();  // else it has said so
             break;
         case SET_STATE:
             break;
