@@ -130,6 +130,25 @@ TEST(DmrSitePosition, ARadioThatIsSwitchedOffTellsItsPlaceBeforeItSignsOff) {
     }
 }
 
+TEST(DmrSitePosition, ADispatchersTerminalGetsBothFormsOfAReport) {
+    const SimSite site("dmr");
+    const auto driver = [](TrunkedRadio& radio) {
+        takePlace(radio);
+        radio.dial("*23*1*2002");
+        radio.listen(6000);
+        radio.dial("*24*1*2002");
+        radio.listen(6000);
+    };
+    const auto dispatcher = [](TrunkedRadio& radio) {
+        constexpr char POSITION[] = "810007d1007708";
+        radio.listen(20'000);
+        const std::string heard = radio.heard();
+        EXPECT_NE(heard.find(POSITION), std::string::npos) << heard;
+        EXPECT_NE(heard.find(POSITION), heard.rfind(POSITION)) << heard;
+    };
+    sim_TrunkedFleet(SIM_DMR, {driver, dispatcher});
+}
+
 void callGroupFromPlace(TrunkedRadio& radio, uint32_t talksUntilMs) {
     takePlace(radio);
     radio.dial("*1*101");

@@ -428,7 +428,6 @@ TrunkDataBlock polledData(const DmrUdt& udt) {
     if (udt.format == DMR_UDT_POSITION) return dmrUdtRec_Nmea(udt.position);
     if (udt.format != DMR_UDT_OWN) return {.dataType = TRUNK_DATA_UNKNOWN};
     TrunkDataBlock block = dmrUdtRec_OwnFormat(udt);
-    if (block.dataType == TRUNK_DATA_POSITION_FINE) block.dataType = TRUNK_DATA_POSITION_ALTITUDE;
     if (block.dataType >= TRUNK_DATA_BOARD_NAME && block.dataType <= TRUNK_DATA_ALIAS) {
         block.dataType = TRUNK_DATA_TEXT_8;
     }
