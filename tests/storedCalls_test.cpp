@@ -353,21 +353,31 @@ TEST(StoredCall, StaysConnectedAmidAScanWhileNobodyTalks) {
     EXPECT_EQ(digitsIn(sim_Fleet({{caller, scene_AddStoredCall}})), "111222");
 }
 
-// It opens no line. Where colleagues talk all day the scan would else never go on.
-TEST(StoredCall, ThatOnlySendsAStatusHoldsNoScan) {
+// They open no line. Where colleagues talk all day the scan would else never go on.
+TEST(StoredCall, ThatOnlySendsAStatusHoldsNoScanNorDoTypedTones) {
     Personality pages = pages_Default();
     scene_AddStoredCall(pages);
     pages.set(dtmfStatus_digitsAfter, 0, "");
-    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
-        scene_StartScan(LIST_SCAN);
-        sim_RunFor(2000);
-        call(SIMPLEX, 4000);
+    const auto talk = [] {
         panel_Do("talk on");
         sim_RunFor(1000);
         panel_Do("talk off");
-        sim_RunFor(8000);
-        EXPECT_EQ(simPanel_Text(), "Scan / Scanning / Zones  Menu");
-    }));
+        sim_RunFor(1000);
+    };
+    const auto sendAndTalk = [&](void (*send)()) {
+        return sim_WithNewRadio(pages, [&] {
+            scene_StartScan(LIST_SCAN);
+            sim_RunFor(2000);
+            talk();
+            send();
+            EXPECT_EQ(simPanel_Text(), "In call / End");
+            talk();
+            sim_RunFor(7000);
+            EXPECT_EQ(simPanel_Text(), "Scan / Scanning / Zones  Menu");
+        });
+    };
+    EXPECT_TRUE(sendAndTalk([] { call(SIMPLEX, 4000); }));
+    EXPECT_TRUE(sendAndTalk([] { SimController().ask("d1123", 3000); }));
 }
 
 TEST(StoredCall, ThatOnlySendsAStatusHoldsUpNoPosition) {

@@ -120,14 +120,13 @@ bool isDialled(const SendJob& job) {
 }
 void sendJob_AddKey(const SendJob& job) {
     const bool dials = job.state == JOB_SENDING || job.takesLine || isDialled(job);
-    const bool isCall = job.kind != TONE_SEND_STORED ||
-                        dbGet_StatusDigitCount(job.channel, job.key, TONE_PART_DISCONNECT) != 0;
+    const bool hasLine = dbGet_StatusDigitCount(job.channel, job.key, TONE_PART_DISCONNECT) != 0;
     forget({job.key, job.channel});
     if (self.connections.full()) self.connections.dropFirst();
-    self.connections.add({job.key, job.channel, dials, isCall});
+    self.connections.add({job.key, job.channel, dials, hasLine || job.kind != TONE_SEND_STORED});
     sendJob_UpdateOnAir();
     // A scan that goes on would hang up.
-    if (isCall && sendJob_ActiveOnHead()) persScan_Hold(HELD_BY_TELEPHONE);
+    if (hasLine && sendJob_ActiveOnHead()) persScan_Hold(HELD_BY_TELEPHONE);
 }
 void sendJob_RemoveKey(const Connection& connection) {
     forget(connection);
