@@ -619,6 +619,33 @@ TEST(DmrCalls, AGroupThatIsChosenRightBehindWordsForOneAloneIsCalledNext) {
                simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
 }
 
+TEST(DmrCalls, WordsForOneAloneJustBehindSomebodyElsesAreACallLikeAnyOther) {
+    constexpr uint32_t GROUP_MS = 7000;
+    for (const bool talksTwice : {false, true}) {
+        SCOPED_TRACE(talksTwice);
+        const auto talks = [=] {
+            sim_RunUntil(5000);
+            SimController port;
+            port.ask("d72002");
+            simDmr_Talk(GROUP_MS + 150, GROUP_MS + 2000);
+            if (talksTwice) {
+                simDmr_Talk(GROUP_MS + 3000, GROUP_MS + 3500);
+            } else {
+                port.ask("d922003");
+                sim_RunUntil(GROUP_MS + 2500);
+                EXPECT_EQ(simPanel_Text(), "In call / Base / End");
+            }
+            port.ask("d8102");
+            simDmr_Talk(GROUP_MS + 5000, GROUP_MS + 6000);
+            EXPECT_EQ(simPanel_Text(), "Group call / Group 102 / End");
+        };
+        const auto partner = [] { EXPECT_TRUE(simDmr_HearsAt(GROUP_MS + 1500)); };
+        const auto callsGroup = [] { simDmr_Talk(GROUP_MS, GROUP_MS + 700); };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, partner),
+                   simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
+    }
+}
+
 // The display goes on naming whom he has chosen.
 TEST(DmrCalls, AChosenUnitIsCalledAloneThoughACallOfOthersAndAColleaguesFirstWordCameBetween) {
     const auto ofOthers = [](Personality& pages) {

@@ -64,7 +64,6 @@ constinit struct {
     DmrTrackedCall own;  // that PTT has begun, or will begin
     bool selectionHeld;
     bool hasChosen;        // another party than that of the call, or none
-    bool makesWay;         // the call that has just begun, for his PTT
     RadioChannel channel;  // to which that belongs
     uint64_t groupChosenMs;
     struct {
@@ -480,10 +479,9 @@ bool dmrConv_IsWithGateway() {
 }
 
 DmrTrackedCall dmrConv_ReplyDestination() {
-    self.makesWay = false;
     if (talkKeyAnswers() && !dmrConv_IsEmergency()) {
         if (!self.late.isBeforeCall || !isPttLate()) return answerToCall();
-        self.hasChosen = self.makesWay = true;
+        self.hasChosen = true;
     }
     if (dmrConv_IsEmergency()) {
         dmrConv_NoteOwnCall(dmrConv_GroupForHelp(), true);
@@ -521,8 +519,8 @@ void dmrConv_OnOwnCallStarted() {
     if (answers) {
         const bool toDestination = call.group || call.source == ownAddress();
         tellCall(dmrConv_Client().talksInCall, toDestination ? call.destination : call.source);
+        if (isUnitChosen()) self.own = {};
     } else if (self.own.destination != 0) {
-        if (self.makesWay) tellState({});  // PERS names its caller again if he goes on
         self.call = self.own;
         setState(OURS, ownAddress());
         tellOwnCall();

@@ -261,8 +261,10 @@ bool hasSameDmrParties(const CallService& service, ServiceKind newcomer) {
 
 ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     CallService& service = serviceOf(data);
-    // Each over of a DMR call arrives as a call. What comes behind that call's end rings anew.
-    const bool callsAgain = forNewcomer && hasSameDmrParties(service, newcomer);
+    // Each over of a DMR call arrives as a call. What comes behind that call's end rings anew, also
+    // where the service hasn't heard of that end yet.
+    const bool hasEnded = service.sessionOver && !callFlag_IsActive();
+    const bool callsAgain = forNewcomer && !hasEnded && hasSameDmrParties(service, newcomer);
     if (callsAgain && !rxCall_RingsOn()) return ARBITRATE_REJECT;
     if (newcomer == SERVICE_TONES) return ARBITRATE_NEST;
     // Else PTT would no longer answer the call, nor would the alarm be seen.
