@@ -1384,6 +1384,24 @@ TEST(Position, ADeskHearsOfVehiclesThatScanOrVoteOnDmr) {
     }
 }
 
+TEST(Position, OfADeskThatSharesItsFleetsSettingsGoesToItsGroup) {
+    constexpr uint32_t DESK = 2002, ENDS_MS = 24'000;
+    const auto change = [](Personality& pages) {
+        reportEmergencies(pages);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        pages.set(dmrProfile_fixedCallOn, SIM_DMR_SETTINGS, 0, 1);
+        pages.set(dmrProfile_fixedCall, SIM_DMR_SETTINGS, 0, DESK);
+    };
+    const auto colleague = [] {
+        LocationPort port;
+        sim_RunUntil(ENDS_MS);
+        EXPECT_EQ(simDmr_Count(port.heard(), "w0700002002"), 2u);
+    };
+    const auto desk = [] { sim_RunUntil(ENDS_MS); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, colleague, reportEmergencies),
+               simDmr_Radio(SIM_DMR_DIRECT, desk, change)});
+}
+
 // One to a unit that speech covers comes again behind the call, and holds no channel until then.
 // Nor does a scan stay where strangers talk.
 TEST(Position, AReportThatWaitsKeepsNobodyFromOtherChannels) {

@@ -165,9 +165,10 @@ uint32_t profSet_FixedCall(ChannelEntry channel) {
     if (channel != ENTRY_NONE && !dbGet_FindProfile(channel, &profile)) return 0;
     if (dbGet_StoredKind(profile) != PROFILE_KIND_DMR_PROFILE) return 0;
     const uint16_t dmr = dbGet_Signalling(profile);
-    return paramDb_ReadField(dmrProfile_fixedCallOn, dmr)
-               ? paramDb_ReadField(dmrProfile_fixedCall, dmr)
-               : 0;
+    if (!paramDb_ReadField(dmrProfile_fixedCallOn, dmr)) return 0;
+    const uint32_t unit = paramDb_ReadField(dmrProfile_fixedCall, dmr);
+    const bool isOwn = unit == paramDb_ReadField(dmrProfile_ownUnit, dmr);
+    return isOwn ? 0 : unit;  // a desk shares its fleet's settings
 }
 
 void profSet_ApplyChannel(ChannelEntry channel) {
