@@ -37,7 +37,6 @@ std::string goTo(uint16_t zone) {
 Personality remembering() {
     Personality pages = pages_Default();
     pages.set(options_remembersPosition, 0, 0, 1);
-    for (uint32_t zone = 0; zone < 3; zone++) pages.set(channelPosition_spokenName, zone, 0, 0);
     return pages;
 }
 
