@@ -7,6 +7,7 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "pers/core/activityReport.h"
+#include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/audioMessages.h"
 #include "sim/sim.h"
@@ -78,7 +79,8 @@ TEST(Relay, TheUserInterfaceGetsACopyInTheNameOfItsUnit) {
 
 TEST(Relay, ActivityIsToldAtMostEvery750Ms) {
     start();
-    osMsg_Send(TASK_ID_PERS, ModeHandlerReady{.modeIndex = 1});  // from now on with a guard
+    // From now on with a guard. This mode needs no settings.
+    osMsg_Send(TASK_ID_PERS, ModeHandlerReady{.modeIndex = PERS_MODE_TRUNKED});
     sim_RunFor(10);
     atPers.clear();
     actRep_Report(1);
