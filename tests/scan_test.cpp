@@ -1824,6 +1824,38 @@ TEST(Vote, KeepsACallOnAllRepeaters) {
                {talkFrom("g030002", "", 38'000, 42'000), change}});
 }
 
+// He is told of both, whenever the second one calls.
+TEST(Vote, StaysWithWhoeverCallsUntilHeIsAnswered) {
+    constexpr uint32_t SELECTIVE_PROFILE = 2;
+    const auto change = [](Personality& pages) {
+        for (const uint32_t region : {REGION_A, REGION_B})
+            pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+        pages.set(callTiming_leadMs, 0, 0, 1500);
+    };
+    const auto voter = [] {
+        startWith(LIST_VOTING);
+        sim_RunUntil(90'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Called by / ")) << simPanel_Text();
+    };
+    const auto callAt = [](const char* call, uint32_t ms) {
+        return [=] {
+            sim_StartRadio();
+            sim_RunUntil(2000);
+            SimController port;
+            port.ask("g030001", ms - 2000);
+            port.ask(call);
+            sim_RunUntil(ms + 3000);
+        };
+    };
+    for (uint32_t ms = 20'000; ms < 22'000; ms += 100) {
+        SCOPED_TRACE(ms);
+        sim_Fleet({{voter, change},
+                   {callAt("d012345-12346", 8000), change},
+                   {callAt("d012345-12347", ms), change}},
+                  ms);
+    }
+}
+
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {
     const auto voter = [] {
         sim_StartRadio();

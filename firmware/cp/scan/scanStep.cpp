@@ -73,12 +73,12 @@ bool scanHold_CanLeave() {
     return self.onChannel && !scanVote_IsSuspended() && !self.hold.held && !scanHold_CallActive();
 }
 
-// A call keeps a scan on its channel, but a vote on no repeater that it has lost: the others of the
+// A call keeps the radio on its channel, but on no DMR repeater that it has lost: the others of the
 // list carry the call, too.
 bool scanHold_ResumeAllowed() {
     const bool isDmr = convChan_CurrentKind() == SIGNALLING_MODE_DMR;
     const bool isDmrBusy = isDmr && chanStat_BusyBySource() == BUSY_BUSY;
-    const bool isKept = self.hold.blocked && scanVote_IsWithinScan();
+    const bool isKept = self.hold.blocked && (!isDmr || scanVote_IsWithinScan());
     return scanHold_CanLeave() && rxUnmute_IsMuted() && !isDmrBusy && !isKept;
 }
 

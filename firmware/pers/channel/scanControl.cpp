@@ -112,6 +112,12 @@ bool refuse(Requester requester, bool ofStart, uint32_t reason) {
     return false;
 }
 
+// Amid a conversation a vote goes on, for its other repeaters carry that, too.
+bool isKeptOnChannel() {
+    constexpr uint8_t CONVERSATIONS = HELD_BY_CONVERSATION | HELD_BY_TELEPHONE;
+    return self.holders != 0 && (scans(self.list) || !(self.holders & CONVERSATIONS));
+}
+
 void forgetCalls() {
     callSess_ResetAlerts();
     sendJob_Refresh();
@@ -567,12 +573,13 @@ void persScan_AnnounceReset() { pers_PostFor(REQUESTER_UI, ScanReset{.entry = NO
 void persScan_Hold(ScanHolder holder) {
     if (!self.active) return;
     self.holders |= holder;
-    osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_BEGINS);
+    osMsg_SendEvent(TASK_ID_CP,
+                    isKeptOnChannel() ? CP_MSG_SCAN_CALL_BEGINS : CP_MSG_SCAN_CALL_ENDS);
 }
 
 void persScan_LetGo(ScanHolder holder) {
     self.holders &= ~holder;
-    if (self.active && !self.holders) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
+    if (self.active && !isKeptOnChannel()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
 }
 
 void persScan_OnHook(bool on) {
