@@ -519,6 +519,7 @@ void dmrConv_OnOwnCallStarted() {
     if (answers) {
         const bool toDestination = call.group || call.source == ownAddress();
         tellCall(dmrConv_Client().talksInCall, toDestination ? call.destination : call.source);
+        // His choice has become this call, or made way for it.
         if (isUnitChosen()) self.own = {};
     } else if (self.own.destination != 0) {
         self.call = self.own;
