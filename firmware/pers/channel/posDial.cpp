@@ -148,7 +148,7 @@ void pers_PostMessage1ca9(uint16_t list, Requester requester) {
 void posMemory_Start(bool trunked, bool always) {
     if (std::exchange(self.isStarted, true)) return;
     const uint16_t zoneCount = paramDb_RecordCount(table_channelPosition);
-    self.remembers = always && !trunked && paramDb_ReadField(options_remembersPosition);
+    self.remembers = always && !trunked && paramDb_ReadOr(options_remembersPosition, 0);
     if (!self.remembers) return;
     Memory& memory = self.memory;
     if (!persStore_ReadItem(PERS_ITEM_POSITION_MEMORY, &memory, sizeof memory) ||

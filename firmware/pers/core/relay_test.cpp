@@ -7,7 +7,6 @@
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "pers/core/activityReport.h"
-#include "pers/core/modes.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/audioMessages.h"
 #include "sim/sim.h"
@@ -79,8 +78,7 @@ TEST(Relay, TheUserInterfaceGetsACopyInTheNameOfItsUnit) {
 
 TEST(Relay, ActivityIsToldAtMostEvery750Ms) {
     start();
-    // From now on with a guard. This mode needs no settings.
-    osMsg_Send(TASK_ID_PERS, ModeHandlerReady{.modeIndex = PERS_MODE_TRUNKED});
+    osMsg_Send(TASK_ID_PERS, ModeHandlerReady{.modeIndex = 1});  // from now on with a guard
     sim_RunFor(10);
     atPers.clear();
     actRep_Report(1);
