@@ -113,9 +113,10 @@ bool refuse(Requester requester, bool ofStart, uint32_t reason) {
 }
 
 // Amid a conversation a vote goes on, for its other repeaters carry that, too.
-bool isKeptOnChannel() {
+void tellWhetherCallHolds() {
     constexpr uint8_t CONVERSATIONS = HELD_BY_CONVERSATION | HELD_BY_TELEPHONE;
-    return self.holders != 0 && (scans(self.list) || !(self.holders & CONVERSATIONS));
+    const bool holds = self.holders != 0 && (scans(self.list) || !(self.holders & CONVERSATIONS));
+    osMsg_SendEvent(TASK_ID_CP, holds ? CP_MSG_SCAN_CALL_BEGINS : CP_MSG_SCAN_CALL_ENDS);
 }
 
 void forgetCalls() {
@@ -573,13 +574,12 @@ void persScan_AnnounceReset() { pers_PostFor(REQUESTER_UI, ScanReset{.entry = NO
 void persScan_Hold(ScanHolder holder) {
     if (!self.active) return;
     self.holders |= holder;
-    osMsg_SendEvent(TASK_ID_CP,
-                    isKeptOnChannel() ? CP_MSG_SCAN_CALL_BEGINS : CP_MSG_SCAN_CALL_ENDS);
+    tellWhetherCallHolds();
 }
 
 void persScan_LetGo(ScanHolder holder) {
     self.holders &= ~holder;
-    if (self.active && !isKeptOnChannel()) osMsg_SendEvent(TASK_ID_CP, CP_MSG_SCAN_CALL_ENDS);
+    if (self.active) tellWhetherCallHolds();
 }
 
 void persScan_OnHook(bool on) {
