@@ -119,6 +119,19 @@ TEST(TrunkedIndications, DoNotDisturbInterruptsTheQueuingOfCalls) {
         [](Personality& pages) { pages.set(permissions_serviceMode, 1, 0, 2); });
 }
 
+TEST(TrunkedIndications, DoNotDisturbIsShownUntilNothingIsRefused) {
+    simSignalling_Run(SIM_MPT, [] {
+        for (const auto& [code, isShown] : {std::pair{"*49#", true},
+                                            {"#492#", true},
+                                            {"#491#", false},
+                                            {"*491#", true},
+                                            {"#49#", false}}) {
+            dial(code);
+            EXPECT_EQ(user_Waits(10'000).starts_with("Do not disturb"), isShown) << code;
+        }
+    });
+}
+
 TEST(TrunkedIndications, TheStatusOfTheStartIsSentUnseenUntilItArrives) {
     simSignalling_Run(
         SIM_MPT,

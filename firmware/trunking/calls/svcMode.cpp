@@ -40,13 +40,13 @@ void setMode(ServiceMode mode, bool quiet) {
                              !quiet);
 }
 
-// The user interface counts speech first.
+// The user interface counts speech first, and shows the function while any of them is refused.
 void changeFlags(bool on, uint8_t bits, bool quiet) {
     callMgr_OpServiceFlag(on, bits);
     self.flags = on ? self.flags | bits : self.flags & ~bits;
     const uint8_t shown = (bits & SERVICE_FLAG_SPEECH ? 1 : 0) | (bits & SERVICE_FLAG_DATA ? 2 : 0);
-    pers_PostIndicationEvent(FUNCTION_DO_NOT_DISTURB, on ? FUNCTION_IS_ON : FUNCTION_IS_OFF, shown,
-                             quiet);
+    pers_PostIndicationEvent(FUNCTION_DO_NOT_DISTURB,
+                             self.flags != 0 ? FUNCTION_IS_ON : FUNCTION_IS_OFF, shown, quiet);
 }
 
 }  // namespace
