@@ -2595,7 +2595,7 @@ TEST(DmrCalls, WhoTalksRightAfterTheEmergencyKeyIsHeardAndHearsTheAnswer) {
     constexpr struct {
         bool inFleet, isAnswered;
         uint32_t heardMs;
-    } cases[] = {{true, true, 4600}, {true, false, 4600}, {false, false, 3100}};
+    } cases[] = {{true, true, 4000}, {true, false, 4300}, {false, false, 3100}};
     for (const auto& [inFleet, isAnswered, heardMs] : cases) {
         const auto hears = [heardMs] {
             EXPECT_TRUE(simDmr_HearsAt(heardMs));

@@ -89,11 +89,10 @@ void reportSpeechEnd(const Slot& slot) {
     dspChip_ReportWords(DSP_EVENT_SPEECH_OVER, numberOf(slot));
 }
 
-// Under a digital carrier a timeslot that has just started waits for its first burst, but tells
-// within 100 ms what it hears. Amid speech that is nothing: its sync comes once in a superframe.
+// Under a digital carrier a timeslot that has just started waits for its first burst. Of speech,
+// one comes in each superframe.
 bool awaitsFirstBurst(const Slot& slot) {
-    constexpr uint32_t FRAME_SLOTS = 2;
-    if (slot.sync != SYNC_UNKNOWN || self.frame - slot.lastHeard > FRAME_SLOTS) return false;
+    if (slot.sync != SYNC_UNKNOWN || self.frame - slot.lastHeard > SUPERFRAME_SLOTS) return false;
     const Heard heard = ear_Connected().listen();
     return heard.level >= LEVEL_MODEMS && !heard.speech;
 }

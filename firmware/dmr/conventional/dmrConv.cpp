@@ -37,20 +37,16 @@
 namespace {
 
 constexpr uint32_t FIRST_REOPEN_MS = 500;  // each time twice as long
-constexpr uint32_t SUPERFRAME_MS = 370;    // and a little more
 
 enum State : uint8_t { STOPPED, STARTS, RUNS, STOPS, CLOSES };
 
 void reopen(TimeoutHolder*);
-void onNoSpeech(TimeoutHolder*);
 
 constinit struct {
     State state;
     DmrChannelParams channel;
     uint32_t reopenMs;
     TimeoutHolder reopening{.callback = reopen};
-    bool mayHoldSpeech;  // the channel had a carrier as it started, and nothing else is known yet
-    TimeoutHolder speechWait{.callback = onNoSpeech};
     DmrClientOps client;
     bool emergency;
 } self{};
@@ -206,20 +202,6 @@ void onSyncLost() {
     dmrConv_OnSignalGone();
 }
 
-void onNoSpeech(TimeoutHolder*) { onSyncLost(); }
-
-// Speech that goes on has its sync only once in a superframe: until then the DSP hears none.
-void onNoSync() {
-    if (!std::exchange(self.mayHoldSpeech, false)) return onSyncLost();
-    baseLib_TimeoutArm(&self.speechWait, SUPERFRAME_MS);
-}
-
-void onSignalFound() {
-    self.mayHoldSpeech = false;
-    baseLib_TimeoutCancel(&self.speechWait);
-    dmrConv_OnSignalFound();
-}
-
 void onSignal(const DmrSignal& signal) {
     dmrConv_ReportSignal(signal.level, true);
     pers_PostMeasurementSample(signal.quality, signal.errorRate);
@@ -253,12 +235,12 @@ void onEventWhileRunning(const DmrChannelReport& report) {
             rxUnmute_Reevaluate();  // a monitor hears all speech, and nothing else
             [[fallthrough]];
         case DMR_CH_BURST:
-            return onSignalFound();
+            return dmrConv_OnSignalFound();
         case DMR_CH_VOICE_BEGINS:
             dmrConv_StopHangTimer();
-            return onSignalFound();
+            return dmrConv_OnSignalFound();
         case DMR_CH_NO_SYNC:
-            return onNoSync();
+            return onSyncLost();
         case DMR_CH_SIGNAL:
             return onSignal(report.signal);
         case DMR_CH_SENT:
@@ -283,10 +265,6 @@ void onEventWhileRunning(const DmrChannelReport& report) {
 void dmrConv_OnMacEvent(const DmrChannelReport& report) {
     const DmrChannelEvent event = report.event;
     const bool hasStarted = event == DMR_CH_BUSY || event == DMR_CH_FREE || event == DMR_CH_FAILED;
-    if (hasStarted) {
-        self.mayHoldSpeech = event == DMR_CH_BUSY;
-        baseLib_TimeoutCancel(&self.speechWait);
-    }
     if (self.state == STARTS && hasStarted) {
         onStarted();
         if (event == DMR_CH_FAILED) onNotOpened();
@@ -364,7 +342,6 @@ void dmrConv_Start(const ContextRecord* record) {
 
 void dmrConv_Stop() {
     self.state = STOPS;
-    baseLib_TimeoutCancel(&self.speechWait);
     cp_AbortRequestsAndCurrent();
     dmrConv_SignalLost();
     dmrConv_ActivityStop();
