@@ -1856,6 +1856,25 @@ TEST(Vote, StaysWithWhoeverCallsUntilHeIsAnswered) {
     }
 }
 
+// Its user has opened the speaker amid the ring, and answers while the radio is on no channel.
+TEST(Vote, EndsAConversationAmidWhichNobodyTalks) {
+    constexpr uint32_t SELECTIVE_PROFILE = 2;
+    const auto change = [](Personality& pages) {
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
+        pages.set(channel_profile, REGION_A, 0, SELECTIVE_PROFILE);
+    };
+    const auto answers = [] {
+        startWith(LIST_VOTING);
+        sim_RunUntil(18'000);
+        simPanel_Press("f1");
+        sim_RunUntil(21'000);
+        simPanel_Press("right");
+        sim_RunUntil(72'000);
+        EXPECT_EQ(scene_Heard(), "nothing");
+    };
+    sim_Fleet({{answers, change}, {talkFrom("g030001", "d012345-12346", 70'000, 74'000), change}});
+}
+
 TEST(Vote, HearsDmrAndGoesOnAfterwards) {
     const auto voter = [] {
         sim_StartRadio();

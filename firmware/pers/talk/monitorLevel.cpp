@@ -95,7 +95,9 @@ void chanLevel_OnTimer() {
 }
 void chanLevel_OnTimerFn() { osMsg_Call<chanLevel_OnTimer>(TASK_ID_PERS); }
 
+// Between the channels of a scan or vote, where there is no profile, those of the last one count.
 void loadTimerSettings(uint16_t profile) {
+    if (profile == 0) return;
     self.timerRestarts = flag(profile_monitorTimerRestarts, profile);
     self.periodMs = paramDb_ReadField(profile_monitorSeconds, profile) * 1000;
 }
