@@ -25,7 +25,7 @@ constexpr uint16_t IS_SCAN_LIST = 0x8000;
 constexpr uint32_t REFUSED_BUSY = 13, REFUSED_UNKNOWN = 14;
 
 struct Memory {
-    Be16 zoneCount;   // when it was written
+    Be16 positions;   // records of channelPosition when it was written; 0: never
     Be16 zones[100];  // a channel entry, or a scan list with its mark
 };
 static_assert(sizeof(Memory) == 202);
@@ -147,13 +147,13 @@ void pers_PostMessage1ca9(uint16_t list, Requester requester) {
 
 void posMemory_Start(bool trunked, bool always) {
     if (std::exchange(self.isStarted, true)) return;
-    const uint16_t zoneCount = paramDb_RecordCount(table_channelPosition);
+    const uint16_t positions = paramDb_RecordCount(table_channelPosition);
     self.remembers = always && !trunked && paramDb_ReadOr(options_remembersPosition, 0);
     if (!self.remembers) return;
     Memory& memory = self.memory;
     if (!persStore_ReadItem(PERS_ITEM_POSITION_MEMORY, &memory, sizeof memory) ||
-        memory.zoneCount != zoneCount) {
-        memory.zoneCount = zoneCount;
+        memory.positions != positions) {
+        memory.positions = positions;
         std::ranges::fill(memory.zones, Be16{PARAM_NO_RECORD});
         posMemory_Save();
     }
