@@ -597,52 +597,57 @@ TEST(DmrCalls, WhoHasBegunJustBeforeWordsToAnotherOneIsNamedBehindThem) {
     }
 }
 
-// He has missed a colleague's first word to his group.
-TEST(DmrCalls, AGroupThatIsChosenRightBehindWordsForOneAloneIsCalledNext) {
-    constexpr uint32_t GROUP_MS = 7000;
-    const auto talks = [] {
-        sim_RunUntil(5000);
-        SimController port;
-        port.ask("d72002");
-        sim_RunUntil(GROUP_MS - 400);
-        panel_Do("away on");
-        sim_RunUntil(GROUP_MS + 300);
-        panel_Do("away off");
-        simDmr_Talk(GROUP_MS + 600, GROUP_MS + 2000);
-        port.ask("d8102");
-        simDmr_Talk(GROUP_MS + 4000, GROUP_MS + 5000);
-        EXPECT_EQ(simPanel_Text(), "Group call / Group 102 / End");
-    };
-    const auto partner = [] { EXPECT_TRUE(simDmr_HearsAt(GROUP_MS + 1500)); };
-    const auto callsGroup = [] { simDmr_Talk(GROUP_MS, GROUP_MS + 700); };
+namespace {
+
+// The first radio's user talks to the second one alone, just as the third one calls their group.
+constexpr uint32_t GROUP_CALL_MS = 7000;
+void talkToOneAsGroupIsCalled(const std::function<void()>& talks) {
+    const auto partner = [] { EXPECT_TRUE(simDmr_HearsAt(GROUP_CALL_MS + 1500)); };
+    const auto callsGroup = [] { simDmr_Talk(GROUP_CALL_MS, GROUP_CALL_MS + 700); };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, partner),
                simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
 }
 
+}  // namespace
+
+// He has missed a colleague's first word to his group.
+TEST(DmrCalls, AGroupThatIsChosenRightBehindWordsForOneAloneIsCalledNext) {
+    const auto talks = [] {
+        sim_RunUntil(5000);
+        SimController port;
+        port.ask("d72002");
+        sim_RunUntil(GROUP_CALL_MS - 400);
+        panel_Do("away on");
+        sim_RunUntil(GROUP_CALL_MS + 300);
+        panel_Do("away off");
+        simDmr_Talk(GROUP_CALL_MS + 600, GROUP_CALL_MS + 2000);
+        port.ask("d8102");
+        simDmr_Talk(GROUP_CALL_MS + 4000, GROUP_CALL_MS + 5000);
+        EXPECT_EQ(simPanel_Text(), "Group call / Group 102 / End");
+    };
+    talkToOneAsGroupIsCalled(talks);
+}
+
 TEST(DmrCalls, WordsForOneAloneJustBehindSomebodyElsesAreACallLikeAnyOther) {
-    constexpr uint32_t GROUP_MS = 7000;
     for (const bool talksTwice : {false, true}) {
         SCOPED_TRACE(talksTwice);
         const auto talks = [=] {
             sim_RunUntil(5000);
             SimController port;
             port.ask("d72002");
-            simDmr_Talk(GROUP_MS + 150, GROUP_MS + 2000);
+            simDmr_Talk(GROUP_CALL_MS + 150, GROUP_CALL_MS + 2000);
             if (talksTwice) {
-                simDmr_Talk(GROUP_MS + 3000, GROUP_MS + 3500);
+                simDmr_Talk(GROUP_CALL_MS + 3000, GROUP_CALL_MS + 3500);
             } else {
                 port.ask("d922003");
-                sim_RunUntil(GROUP_MS + 2500);
+                sim_RunUntil(GROUP_CALL_MS + 2500);
                 EXPECT_EQ(simPanel_Text(), "In call / Base / End");
             }
             port.ask("d8102");
-            simDmr_Talk(GROUP_MS + 5000, GROUP_MS + 6000);
+            simDmr_Talk(GROUP_CALL_MS + 5000, GROUP_CALL_MS + 6000);
             EXPECT_EQ(simPanel_Text(), "Group call / Group 102 / End");
         };
-        const auto partner = [] { EXPECT_TRUE(simDmr_HearsAt(GROUP_MS + 1500)); };
-        const auto callsGroup = [] { simDmr_Talk(GROUP_MS, GROUP_MS + 700); };
-        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, partner),
-                   simDmr_Radio(SIM_DMR_DIRECT, callsGroup)});
+        talkToOneAsGroupIsCalled(talks);
     }
 }
 

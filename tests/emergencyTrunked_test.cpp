@@ -1261,20 +1261,28 @@ TEST(TrunkedEmergencies, WaitForTheirChannelAlsoWhileTheSystemCallsAll) {
     }
 }
 
-// The site hasn't heard of its end, and would go on calling everybody.
+namespace {
+
+// The site doesn't hear of its end, and goes on calling everybody.
+void endCallForHelpInDeadSpot(TrunkedRadio& radio, SimApplication& app) {
+    ASSERT_TRUE(radio.awaitService());
+    sim_RunUntil(8000);
+    app.put(INTENT);
+    sim_RunUntil(15'800);
+    panel_Do("away on");
+    sim_RunUntil(16'000);
+    app.del(INTENT);
+}
+
+}  // namespace
+
 TEST(TrunkedEmergencies, ThatEndInADeadSpotAreOverThoughTheirUserSendsAStatusAtOnce) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);
         const SimSite site(at.site);
         const auto first = [&](TrunkedRadio& radio) {
             SimApplication app;
-            ASSERT_TRUE(radio.awaitService());
-            sim_RunUntil(8000);
-            app.put(INTENT);
-            sim_RunUntil(15'800);
-            panel_Do("away on");
-            sim_RunUntil(16'000);
-            app.del(INTENT);
+            endCallForHelpInDeadSpot(radio, app);
             sim_RunUntil(18'300);
             app.sendStatus(at.system == SIM_DMR ? "dmr-unit:2002" : "mpt-1343:41", 5);
             sim_RunUntil(19'000);
@@ -1296,13 +1304,7 @@ TEST(TrunkedEmergencies, ThatEndInADeadSpotTakeTheirUserOutOfNoLaterCall) {
     const SimSite site("dmr");
     const auto user = [](TrunkedRadio& radio) {
         SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        sim_RunUntil(8000);
-        app.put(INTENT);
-        sim_RunUntil(15'800);
-        panel_Do("away on");
-        sim_RunUntil(16'000);
-        app.del(INTENT);
+        endCallForHelpInDeadSpot(radio, app);
         sim_RunUntil(19'000);
         app.dial("dmr-group:102");
         panel_Do("away off");

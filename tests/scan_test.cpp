@@ -1765,6 +1765,12 @@ TEST(Scan, HearsAGroupWithoutGapsWhereItsPriorityChannelIsForAnotherOneOfThatFre
 
 namespace {
 
+constexpr uint32_t SELECTIVE_PROFILE = 2;
+void takeSelectiveCalls(Personality& pages) {  // on the repeaters
+    for (const uint32_t region : {REGION_A, REGION_B})
+        pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+}
+
 // From one of the repeaters, perhaps behind a selective call.
 std::function<void()> talkFrom(const char* channel, const char* call, uint32_t fromMs,
                                uint32_t untilMs) {
@@ -1781,12 +1787,10 @@ std::function<void()> talkFrom(const char* channel, const char* call, uint32_t f
 }  // namespace
 
 TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
-    constexpr uint32_t SELECTIVE_PROFILE = 2;
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
         pages.set(profile_monitorSeconds, SELECTIVE_PROFILE, 0, 5);
-        for (const uint32_t region : {REGION_A, REGION_B})
-            pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+        takeSelectiveCalls(pages);
     };
     for (const SceneList list : {LIST_VOTING, LIST_WATCH}) {  // alone, and within a scan
         SCOPED_TRACE(list);
@@ -1805,11 +1809,9 @@ TEST(Vote, GoesOnBehindACallAmidWhichItHasVotedAgain) {
 
 // It votes again behind its user's words, when often nobody is heard. He may also drive on.
 TEST(Vote, KeepsACallOnAllRepeaters) {
-    constexpr uint32_t SELECTIVE_PROFILE = 2;
     const auto change = [](Personality& pages) {
         pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
-        for (const uint32_t region : {REGION_A, REGION_B})
-            pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+        takeSelectiveCalls(pages);
     };
     const auto answers = [] {
         startWith(LIST_VOTING);
@@ -1826,10 +1828,8 @@ TEST(Vote, KeepsACallOnAllRepeaters) {
 
 // He is told of both, whenever the second one calls.
 TEST(Vote, StaysWithWhoeverCallsUntilHeIsAnswered) {
-    constexpr uint32_t SELECTIVE_PROFILE = 2;
     const auto change = [](Personality& pages) {
-        for (const uint32_t region : {REGION_A, REGION_B})
-            pages.set(channel_profile, region, 0, SELECTIVE_PROFILE);
+        takeSelectiveCalls(pages);
         pages.set(callTiming_leadMs, 0, 0, 1500);
     };
     const auto voter = [] {
@@ -1858,7 +1858,6 @@ TEST(Vote, StaysWithWhoeverCallsUntilHeIsAnswered) {
 
 // Its user has opened the speaker amid the ring, and answers while the radio is on no channel.
 TEST(Vote, EndsAConversationAmidWhichNobodyTalks) {
-    constexpr uint32_t SELECTIVE_PROFILE = 2;
     const auto change = [](Personality& pages) {
         pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
         pages.set(channel_profile, REGION_A, 0, SELECTIVE_PROFILE);
