@@ -141,6 +141,8 @@ constinit struct {
     bool txSourceHeld;
     bool txSourceLatched;
     bool trunkActive;
+    bool rxSourceRoutes = true;  // wanted, though the speech detector may have their place
+    bool microphoneStage = true;
     bool altInput;
     uint32_t txSourceType = AUDIO_TX_SOURCE_NONE;
     uint32_t rxSourceType = 1;  // as the routes are at the start
@@ -378,7 +380,7 @@ void audioRoute_Row70On() { on({70}); }
 void audioRoute_Row70Off() { off({70}); }
 void audioRoute_Row72On() { on({72}); }
 void audioRoute_Row72Off() { off({72}); }
-void audioRoute_Row33(bool isOn) { self.on[33] = isOn; }
+void audioRoute_Row33(bool isOn) { self.on[33] = self.microphoneStage = isOn; }
 
 // --- Data modem
 
@@ -501,10 +503,12 @@ void audioRoute_SetRxSourceType(uint32_t type) {
 }
 
 void audioRoute_RxSourceRoutesOff() {
+    self.rxSourceRoutes = false;
     if (self.rxSourceType == 0) off({34});
     if (self.rxSourceType == 1) off({32});
 }
 void audioRoute_RxSourceRoutesOn() {
+    self.rxSourceRoutes = true;
     if (self.trunkActive) return;
     if (self.rxSourceType == 0) on({34});
     if (self.rxSourceType == 1) on({32});
@@ -517,8 +521,9 @@ void audioRoute_RxSourceOff() {
 }
 void audioRoute_RxSourceOn() {
     audioRoute_RxSourceRoutesOn();
-    on({30, 33, 36});
+    on({30, 36});
     off({35});
+    self.on[33] = self.microphoneStage;
     if (self.trunkActive) on({31});
 }
 
@@ -532,6 +537,7 @@ void audioRoute_TrunkOff() {
     off({31});
     audioRoute_Mask1Clear(2);
     self.trunkActive = false;
+    if (self.rxSourceRoutes) audioRoute_RxSourceRoutesOn();
 }
 
 // --- The accessory's input

@@ -77,3 +77,20 @@ TEST(AudioRoute, SendsTheListOfWhatIsSwitchedOn) {
         EXPECT_EQ(dsp.Traffic(), step.sent);
     }
 }
+
+TEST(AudioRoute, AnAlertLeavesTheMicrophoneAsTheChannelHasIt) {
+    RunningDsp dsp;
+    audioRoute_SelectTransmit();
+    for (const bool speaksFreely : {false, true}) {
+        SCOPED_TRACE(speaksFreely);
+        audioRoute_Row33(false);
+        audioRoute_RefreshTransmit();
+        if (speaksFreely) audioRoute_TrunkOn();
+        audioRoute_RxSourceOff();
+        audioRoute_RxSourceOn();
+        if (speaksFreely) audioRoute_TrunkOff();
+        dsp.Traffic();
+        audioRoute_RefreshTransmit();
+        EXPECT_EQ(dsp.Traffic(), "38: 0000\n39: 0000\n");  // the same list
+    }
+}
