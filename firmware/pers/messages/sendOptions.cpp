@@ -96,10 +96,9 @@ uint32_t callSelectively(const DialRequest& request) {
     if (std::ranges::count(format, 'X') == std::ssize(address)) {
         const char* digit = address.data();
         char* out = whole.text;
-        for (const char sign : format) {
-            if (sign != 'Q') *out++ = sign == 'X' ? *digit++ : sign;
-        }
+        for (const char sign : format) *out++ = sign == 'X' ? *digit++ : sign;
         *out = 0;
+        whole.option = CALL_LEVEL_NONE;
     }
     return sendWithParameter<DIAL_ADDRESS, 65>(whole);
 }

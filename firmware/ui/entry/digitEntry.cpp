@@ -537,7 +537,7 @@ void digitEntry_EndTones(DigitEntryRecord& record, bool onlyAfterTones) {
 }
 
 void digitEntry_Dial(const DigitEntryRecord& record) {
-    screen_SendDialRequest(record.callTarget, 0, record.digits, strlen(record.digits), false,
+    screen_SendDialRequest(record.callTarget, 0, record.digits, strlen(record.digits),
                            record.templateValue, DIAL_NO_METHOD);
 }
 

@@ -185,7 +185,8 @@ uint8_t formatTemplate(DigitEntryRecord& record, bool isFinal) {
             continue;
         }
         const bool isFilled = places < record.length;
-        char shown = isFilled ? record.digits[places] : sign == 'Q' ? 'S' : 'X';
+        char shown = isFilled ? record.digits[places] : sign;
+        if (!isFinal && !isFilled && sign == 'Q') shown = 'S';
         places++;
         if (sign == 'Q' && isFilled && shown >= '0' && shown <= '9' && statusDigits++ < 3)
             status = status * 10 + (shown - '0');

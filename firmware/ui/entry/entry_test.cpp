@@ -71,6 +71,35 @@ TEST(DigitEntry, ASelectiveCallIsDialledInTheOrderInWhichItGoesOut) {
     sim_Fleet({simDmr_Radio(SELECTIVE, caller, callerFirst)});
 }
 
+TEST(DigitEntry, ADialledCallTakesItsStatusAlong) {
+    const auto withStatus = [](Personality& pages) {
+        constexpr uint16_t CALLS = 1, WORKSHOP = 1, NUMBER_OF_WORKSHOP = 1, ANY_STATUS = 3;
+        pages.set(selectiveCall_textFormat, CALLS, 0, WORKSHOP);
+        pages.set(callDefinition_status, WORKSHOP, 0, ANY_STATUS);
+        pages.set(toneString_codes, NUMBER_OF_WORKSHOP, "XXXXX");
+        pages.set(toneString_codes, ANY_STATUS, "Q");
+    };
+    const auto caller = [] {
+        user_Chooses("Calls/Selective call");
+        user_Presses("1 2 3 4 6 1 right");  // typed
+        sim_RunUntil(30'000);
+        user_Chooses("Calls/Selective call");
+        user_Presses("1 2 3 4 6 up down down right");  // and chosen from the list
+        sim_RunFor(5000);
+    };
+    const auto called = [] {
+        EXPECT_TRUE(simPanel_WaitFor("On site", 20'000)) << simPanel_Text();
+        user_Presses("left");
+        EXPECT_TRUE(simPanel_WaitFor("Busy", 30'000)) << simPanel_Text();
+        user_Presses("left");
+        user_Presses("f4 right");
+        user_Chooses("Call back");
+        EXPECT_TRUE(has(panel_Do("air").text, "441.")) << simPanel_Text();
+    };
+    sim_Fleet(
+        {simDmr_Radio(SELECTIVE, caller, withStatus), simDmr_Radio(SELECTIVE, called, withStatus)});
+}
+
 TEST(DigitEntry, TonesGoOutOnlyWhereTheChannelHasThem) {
     user_WithRadio([] {
         user_Chooses("Calls/Send tones");

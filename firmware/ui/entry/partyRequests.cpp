@@ -25,9 +25,8 @@ void screen_BuildDialRequest(ChannelEntry channel, const char* text, size_t leng
         .channel = channel,
         .method = options.method != DIAL_NO_METHOD ? options.method : uiState_CurrentPartySlot(),
         .tag = options.tag,
-        .option = options.listed,
-        .options = {options.choice.zone, options.choice.group, options.choice.positionWord},
-        .lastOption = options.lastOption};
+        .option = options.option,
+        .options = {options.choice.zone, options.choice.group, options.choice.positionWord}};
     request.textLength =
         static_cast<uint16_t>(baseLib_CopyPadUtf8(request.text, text, length, sizeof request.text));
     if (request.textLength < length) sysErr_Record(243, request.textLength, length);
@@ -35,15 +34,14 @@ void screen_BuildDialRequest(ChannelEntry channel, const char* text, size_t leng
 }
 
 void screen_SendDialRequest(ChannelEntry channel, uint8_t tag, const char* text, size_t length,
-                            bool listed, uint8_t lastOption, uint32_t method) {
-    screen_BuildDialRequest(
-        channel, text, length,
-        {.tag = tag, .listed = listed, .lastOption = lastOption, .method = method});
+                            uint8_t option, uint32_t method) {
+    screen_BuildDialRequest(channel, text, length,
+                            {.tag = tag, .option = option, .method = method});
 }
 
 void screen_DialString(ChannelEntry channel, const char* text, size_t length, bool listed,
                        const TrunkChoice& choice) {
-    screen_BuildDialRequest(channel, text, length, {.listed = listed, .choice = choice});
+    screen_BuildDialRequest(channel, text, length, {.option = listed, .choice = choice});
 }
 
 void screen_SendEntryClass(ChannelEntry channel, uint32_t service, uint8_t target) {

@@ -11,15 +11,14 @@
 
 struct DialOptions {
     uint8_t tag;         // comes back in the answer
-    bool listed;         // the text is that of a stored number
+    uint8_t option;      // trunked: the text is that of a stored number; else the call's status
     TrunkChoice choice;  // where the user has found it
-    uint8_t lastOption;
     uint32_t method = DIAL_NO_METHOD;  // the current one
 };
 void screen_BuildDialRequest(ChannelEntry channel, const char* text, size_t length,
                              const DialOptions& options);
 void screen_SendDialRequest(ChannelEntry channel, uint8_t tag, const char* text, size_t length,
-                            bool listed, uint8_t lastOption, uint32_t method);
+                            uint8_t option, uint32_t method);
 void screen_DialString(ChannelEntry channel, const char* text, size_t length, bool listed = false,
                        const TrunkChoice& choice = {});
 void screen_SendEntryClass(ChannelEntry channel, uint32_t service, uint8_t target);

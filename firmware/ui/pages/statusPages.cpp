@@ -136,6 +136,6 @@ void infoPage_OpenList65() {
     screen_SetCallTarget(page, uiState_CurrentParty());
     screen_SetLabelB(page, LABEL_SEND);
     screen_SetDescriptorCallback(page, infoPage_List13Result);
-    page_Show(page, PAGE_TITLE_GIVEN, TITLE_CHOOSE_PARTY, LIST_CALL_LEVELS,
+    page_Show(page, PAGE_TITLE_GIVEN, TITLE_CHOOSE_LEVEL, LIST_CALL_LEVELS,
               infoPage_List32Callback);
 }
