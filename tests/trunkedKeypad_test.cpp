@@ -1372,6 +1372,23 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
                [](Personality& pages) { pages.set(trunkedHome_style, 0, 0, HOME_STYLE_ZONE); });
 }
 
+TEST(TrunkedKeypad, TheScrollKeysStepOnUnderThePopupThatNamesAGroup) {
+    System withZone = DMR;
+    withZone.home = "City";
+    const auto steps = [](TrunkedRadio&) {
+        user_Presses("down");
+        EXPECT_SHOWN("Group 102 / Clear");
+        user_Presses("down");
+        EXPECT_SHOWN("Group 103 / Clear");
+        user_Presses("up");
+        EXPECT_SHOWN("Group 102 / Clear");
+        user_Waits(3000);
+        EXPECT_TRUE(user_Presses("left").starts_with("Groups / [Group 102]")) << simPanel_Text();
+    };
+    Site(withZone).meets(
+        {steps}, [](Personality& pages) { pages.set(trunkedHome_style, 0, 0, HOME_STYLE_ZONE); });
+}
+
 TEST(TrunkedKeypad, TheTalkKeyCallsWhateverIsAnnounced) {
     atBothSites([](const Site& site) {
         site.meets({[&](TrunkedRadio&) {

@@ -14,6 +14,7 @@
 #include "ui/home/homeComposer.h"
 #include "ui/home/homeContent.h"
 #include "ui/home/homeNames.h"
+#include "ui/popups/popupReactions.h"
 
 namespace {
 
@@ -35,7 +36,10 @@ bool isPair(ListType list) { return list == LIST_TRUNK_ZONES || list == LIST_TRU
 bool isOwn(uint8_t slot) { return slot != LIST_NO_SLOT && slot == query().slot; }
 
 bool mayStep(ListType list) {
-    if (screen_GetFocusKind() != SCREEN_KIND_HOME) return false;
+    PwWindow* top = screen_GetTopWindow();
+    if (screen_GetWindowKind(top) != SCREEN_KIND_HOME && !popup_PassNavigationKey(top)) {
+        return false;
+    }
     if (!uiState_IsTrunked()) {
         const bool hearsCallForHelp =
             uiState_HomeContent() == CONTENT_CALL && uiState_CallIsGroupKind();

@@ -719,7 +719,7 @@ void popup_OnScrollKey(PwWindow* popup, bool up) {
 }
 
 bool popup_PassNavigationKey(PwWindow* popup) {
-    if (!isStandardWith(popup, {TEXT_NOW_IN_ZONE, 299, TEXT_NOW_IN_GROUP})) return false;
+    if (!namesZoneOrGroup(popup)) return false;
     if (screen_GetWindowKind(popup->parent) != SCREEN_KIND_HOME) return false;
     const HomeParams& home = screen_Descriptor(popup->parent).params.home;
     return (home.conventionalScroll >= HOME_SCROLLS_CHANNELS &&
