@@ -5,6 +5,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/screens.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/testing/eachStart.h"
@@ -13,6 +14,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
+#include "sim/testing/simGroups.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/calls/callEvents.h"
@@ -1464,6 +1466,16 @@ TEST(TrunkedKeypad, TheListOfGroupsTakesOneByItselfAndSignsMayStandBehindThem) {
         pages.set(trunkedHome_groupsSeconds, 0, 0, 2);
         pages.set(trunkedHome_groupMarks, 0, 0, 0);
     });
+}
+
+TEST(TrunkedKeypad, TheHomeGroupStandsBesideItsZoneAndItsMark) {
+    Site(DMR).meets(
+        {[](TrunkedRadio&) {
+            EXPECT_TRUE(user_Chooses("My groups")
+                            .starts_with("My groups / [City Group 101 home] / No group "))
+                << simPanel_Text();
+        }},
+        [](Personality& pages) { pages.set(trunkZone_system, SIM_ZONE_COUNTRY, 0, SIM_DMR); });
 }
 
 TEST(TrunkedKeypad, AGroupIsRemovedAndATextToNobodyIsNotDelivered) {

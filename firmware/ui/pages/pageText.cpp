@@ -49,12 +49,13 @@ void drawCursor(PwGc& gc, int y, const ScreenPage& page) {
     draw_Glyph(gc, x, y, code);
 }
 
-// It stands at the right end of the first, if there is room.
+// It stands at the right end of the first, if there is room and nothing else.
 void placeSecondLine(PwGc& gc, char* text) {
     constexpr int GAP = 12;
     char* end = strchr(text, '\n');
     if (!end) return;
     *end = ' ';
+    if (strchr(end, WIDGET_RIGHT_PART)) return;
     gc.font = FONT_TEXT;
     const bool fits =
         !strchr(end, '\n') && disp_MeasureText(gc, text) + GAP <= gc.window->rect.width;
