@@ -13,6 +13,7 @@
 #include "pers/records/inbox.h"
 #include "settings/calls.h"
 #include "settings/radio.h"
+#include "settings/scanning.h"
 #include "settings/screens.h"
 #include "settings/zones.h"
 #include "sim/board/gnssChip.h"
@@ -250,6 +251,22 @@ TEST(Screens, AScanListOffersDeleteAsLongAsItCanSpareAChannel) {
         }
         EXPECT_EQ(deleted, 1) << simPanel_Text();
     });
+}
+
+TEST(Screens, OnlyChannelsAreDeletedFromAScanList) {
+    constexpr uint16_t THIRD = 3, VOTING = 1;
+    Personality pages = pages_Default();
+    pages.set(scanMember_entry, THIRD, 0, VOTING);
+    pages.set(scanMember_isList, THIRD, 0, 1);
+    user_WithRadio(
+        [] {
+            user_Chooses("Scan/Scan lists");
+            user_Presses("right");
+            EXPECT_EQ(user_Chooses("View"), "View / [Simplex] / Repeater / Voting / Back");
+            user_Presses("left");
+            EXPECT_EQ(user_Chooses("Delete"), "Delete / [Simplex] / Repeater / Back  Delete");
+        },
+        pages);
 }
 
 TEST(Screens, ADeviceThatAsksGetsTheUsersAnswer) {

@@ -457,11 +457,12 @@ ListProvider listProv_CreateMembers(bool wraps, uint32_t scanList, uint32_t role
     return {list, &memberOps};
 }
 
+bool listFlt_MemberIsChannel(const ListProviderState& state) { return !memberAt(state).isList; }
 bool listFlt_MemberEnabled(const ListProviderState& state) {
     const Member& member = memberAt(state);
     const uint16_t channel = paramDb_ReadOr(channelEntry_channel, member.entry, NONE);
-    return paramDb_ReadOr(scanMember_removable, member.record) &&
-           (member.isList || !paramDb_ReadOr(channel_hidden, channel));
+    return !member.isList && paramDb_ReadOr(scanMember_removable, member.record) &&
+           !paramDb_ReadOr(channel_hidden, channel);
 }
 bool listFlt_NotSpecial1(const ListProviderState& state) {
     return !(rolesAt(state) & SCAN_ROLE_PRIORITY1);

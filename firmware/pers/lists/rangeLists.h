@@ -24,7 +24,8 @@ void listProv_SendNonMemberDetail(const ListAction& action);
 
 // It begins on the member that has the role; 0: on the first one.
 ListProvider listProv_CreateMembers(bool wraps, uint32_t scanList, uint32_t role);
-bool listFlt_MemberEnabled(const ListProviderState& state);  // these four: it may be removed
+bool listFlt_MemberIsChannel(const ListProviderState& state);  // a list has no role in another one
+bool listFlt_MemberEnabled(const ListProviderState& state);    // these four: it may be removed
 bool listFlt_NotSpecial1(const ListProviderState& state);
 bool listFlt_Special2Allowed(const ListProviderState& state);
 bool listFlt_NotSpecial3(const ListProviderState& state);
