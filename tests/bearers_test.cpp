@@ -1495,6 +1495,24 @@ TEST(Bearers, GroupsThatASiteHasGivenCountAgainBehindThoseOfABearer) {
                      [](Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); });
 }
 
+TEST(Bearers, ABearerThatHasStartedAnewGivesGroupsAgainThoughItCountsFromOne) {
+    const SimSite site("dmr");
+    const auto user = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        for (const auto& [group, address] : {std::pair("301", "00012d"), {"302", "00012e"}}) {
+            SimBearer bearer;
+            bearer.join();
+            bearer.choose();
+            bearer.type(std::string("groups ") + group);
+            EXPECT_TRUE(bearer.await("list taken")) << group;
+            radio.send("B001");
+            EXPECT_NE(radio.await("b1").find(address), std::string::npos) << group;
+        }
+    };
+    sim_TrunkedFleet(SIM_DMR, {user},
+                     [](Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); });
+}
+
 TEST(Bearers, ADiversionAtASiteIsShownThereAgainThoughABearersCallsHaveRung) {
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
         const SimSite site(system == SIM_DMR ? "dmr" : "mpt");

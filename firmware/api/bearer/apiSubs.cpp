@@ -2,6 +2,8 @@
 
 #include <pb_encode.h>
 
+#include <utility>
+
 #include "api/bearer/apiClient.h"
 #include "platform/osHeap.h"
 
@@ -15,7 +17,8 @@ struct Bearer {
     BearerObservation list;
     uint32_t version;  // the last one fetched
     uint32_t offeredVersion;
-    BearerTicket fetch;  // 0: none is under way
+    uint32_t registration;  // of the bearer, when it offered that
+    BearerTicket fetch;     // 0: none is under way
 };
 
 constinit struct {
@@ -133,7 +136,10 @@ void apiSubs_OnVersion(const ClientResponse& response, uintptr_t bearer) {
     uint32_t version;
     if (response.code != COAP_CONTENT || !api_LastPathNumber(response.locationPath, &version))
         return;
-    self.bearers[bearer].offeredVersion = version;
+    Bearer& state = self.bearers[bearer];
+    const uint32_t registration = apiBearer_RegistrationNumber(static_cast<uint32_t>(bearer));
+    if (std::exchange(state.registration, registration) != registration) state.version = UINT32_MAX;
+    state.offeredVersion = version;
     apiSubs_FetchList(static_cast<uint32_t>(bearer));
 }
 
