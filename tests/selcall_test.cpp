@@ -1249,6 +1249,30 @@ TEST(Selcall, StunsARadioThatStillHasToReplyToACheckAndRepliesToFurtherOnes) {
         repliesLate);
 }
 
+TEST(Selcall, IsRepliedToWithoutTheStatusOfAnOrderWhoseReplyWasGivenUp) {
+    const auto obeysOrders = [](Personality& pages) {
+        obeyAllLevels(pages);
+        pages.set(callLevel_service, 0, 0, SERVICE_WORD_OUTPUT_ON);  // of the digit 6
+        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 1000);
+        setReply(pages);
+        pages.set(storedCall_number, REPLY, 0, SELCALL_NUMBER);
+    };
+    const std::string ORDER = CALL_B + "6", toNobody = "r00030FF12349-12346";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{ORDER}},
+             5000,
+             {"r000300612346-12346", "r020000612345", "r000300612346-12345 r000300612346-12346"}},
+            {{{ORDER}}, 1800, {"", "r020000612345", "r000300612346-12345"}},
+            {{{}, {"d012349-12346"}}, 5000, {toNobody, "", toNobody}},
+            {{{CALL_B}}, 6000, {"r00030FF12346-12346", CALLED, OVERHEARD + " r00030FF12346-12346"}},
+        },
+        obeysOrders);
+}
+
 TEST(Selcall, IsAnsweredByPttAmidItsLastToneToo) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,

@@ -84,7 +84,10 @@ void svcCall_Start(CallSession* session) {
     if (!replies) persona_ClearCurrentWord();
 }
 bool svcCall_RequestEnd() { return requestEnd(SESSION_SERVICE); }
-void svcCall_OnEvent(CallOutcome) { onReply(SESSION_SERVICE, 446); }
+void svcCall_OnEvent(CallOutcome) {
+    persona_ClearCurrentWord();  // also where the reply has never gone out
+    onReply(SESSION_SERVICE, 446);
+}
 
 void emergCall_Start(CallSession* session) {
     const ReceivedCallRecord& call = begin(SESSION_RESET, session);

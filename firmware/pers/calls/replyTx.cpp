@@ -12,12 +12,11 @@ namespace {
 
 constexpr TxSequenceEvents events{PERS_REPLY_ACTIVE, PERS_REPLY_REFUSED, PERS_REPLY_FINISHED,
                                   PERS_REPLY_RELEASED};
-constexpr SigTxOps ops{.finished = persona_ClearCurrentWord};
 
 constinit struct { SignallingItem item; } self{};
 
 void transmit() {
-    txSeq_Transmit(self.item, true, &ops, [] { txSeq_Succeed(); });
+    txSeq_Transmit(self.item, true, nullptr, [] { txSeq_Succeed(); });
 }
 
 void onDelayOver() {
