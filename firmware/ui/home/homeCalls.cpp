@@ -138,22 +138,12 @@ void call_SignalAndRefresh(MmiEvent event, bool silent) {
 
 void setCaption(UiText text) { widget_SetSingleTextRow(text, ROW_CAPTION); }
 
-// A group of one of several zones has its zone's name in the line before its own.
-void showGroupOfZone(const char* name) {
-    char row[UI_TEXT_SIZE];
-    baseLib_StrlcpyUtf8(row, name, sizeof row);
-    char* const end = strchr(row, '\n');
-    if (end) *end = ' ';
-    const bool fits = disp_MeasureTextExtent(FONT_TEXT, row) <= home_Window()->rect.width;
-    widget_SetRowA(end && !fits ? end + 1 : row, ROW_CAPTION);
-}
-
 // With as long a word before the group as there is room for.
 void call_ShowNumber(bool isBroadcast) {
     const PartyRecord& group = uiState_Call().called;
     const char* name = uiCall_PartyName(group);
     if (name[0] == '\0') return setCaption(TEXT_INCOMING_GROUP_CALL);
-    if (names_Present()) return showGroupOfZone(name);
+    if (names_Present()) return names_ShowCaption(name);
     constexpr UiText words[2][3] = {
         {TEXT_GROUP_CALL_PREFIX, TEXT_GROUP_PREFIX, TEXT_GROUP_LETTER},
         {TEXT_BROADCAST_CALL_PREFIX, TEXT_BROADCAST_PREFIX, TEXT_BROADCAST_LETTER},

@@ -197,6 +197,19 @@ void names_ShowSideB() { show(names_ActiveTextB(), ""); }
 void names_ShowBoth() { show(names_ActiveTextA(), names_ActiveTextB()); }
 void names_ShowBothSwapped() { show(names_ActiveTextB(), names_ActiveTextA()); }
 
+const char* names_WithoutZone(const char* name) {
+    const char* end = strchr(name, '\n');
+    return end ? end + 1 : name;
+}
+void names_ShowCaption(const char* name) {
+    char row[UI_TEXT_SIZE];
+    baseLib_StrlcpyUtf8(row, name, sizeof row);
+    char* const end = strchr(row, '\n');
+    if (end) *end = ' ';
+    const bool fits = disp_MeasureTextExtent(FONT_TEXT, row) <= home_Window()->rect.width;
+    widget_SetRowA(fits ? row : names_WithoutZone(name), ROW_CAPTION);
+}
+
 void names_ScrollA() {
     const bool scrolls = self.reached.zone != 0;
     const bool atFirst = scrolls ? self.reached.atFirst : self.status.zoneIsFirst;

@@ -34,6 +34,9 @@ void names_ShowSideA();
 void names_ShowSideB();
 void names_ShowBoth();
 void names_ShowBothSwapped();
+// Whoever belongs to one of several zones has its name in the line before his own.
+const char* names_WithoutZone(const char* name);
+void names_ShowCaption(const char* name);  // in one row, with the zone if there is room for it
 void names_ScrollA();
 void names_ScrollB();
 

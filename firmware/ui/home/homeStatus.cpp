@@ -6,6 +6,7 @@
 #include "ui/home/home.h"
 #include "ui/home/homeCalls.h"
 #include "ui/home/homeContent.h"
+#include "ui/home/homeNames.h"
 #include "ui/home/homeRows.h"
 
 namespace {
@@ -59,7 +60,7 @@ void showRowB() {
     if (self.progress != TEXT_NONE) return widget_SetRowBText(self.progress);
     if (self.hold) {
         widget_SetRowB(self.heldText);
-        if (!widget_RowsHold(self.text)) widget_AddRowB(self.text);
+        if (!widget_RowsHold(names_WithoutZone(self.text))) widget_AddRowB(self.text);
         return;
     }
     char party[sizeof self.text];

@@ -10,6 +10,7 @@
 #include "ui/home/home.h"
 #include "ui/home/homeCalls.h"
 #include "ui/home/homeComposer.h"
+#include "ui/home/homeNames.h"
 #include "ui/home/homeRows.h"
 
 namespace {
@@ -89,7 +90,7 @@ bool uiState_ComposeRows() {
                                 {unsigned{log.reference}});
     }
     if (content[0] != '\0' || isText) {
-        widget_SetRowA(sender, ROW_CAPTION);
+        names_ShowCaption(sender);
         widget_SetRowB(content);
     } else {
         widget_SetSingleTextRow(captionOf(log), ROW_CAPTION);

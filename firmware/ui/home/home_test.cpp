@@ -525,6 +525,32 @@ TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
     });
 }
 
+TEST(Home, ATextSaysWhoHasSentItAlsoWhereThereAreSeveralZones) {
+    user_WithRadio([] {
+        CallLogSnapshot log = newText("Hello");
+        log.sender.name.set("Town\nUnit 2003");
+        EXPECT_EQ(user_IsTold(log), "Town Unit 2003 / Hello / Clear  Call log");
+        log.sender.name.set("Southern district\nUnit 2003");
+        EXPECT_EQ(user_IsTold(log), "Unit 2003 / Hello / Clear  Call log");
+    });
+}
+
+TEST(Home, ATalkerWhoTellsHisNameIsNotNamedTwiceWhereThereAreSeveralZones) {
+    user_WithRadio([] {
+        enterTrunked();
+        callComes(0);
+        job(JOB_CONNECTED);
+        CallPresentation talker{.shown = 1};
+        talker.caller.name.set("Town\nUnit 2002");
+        EXPECT_EQ(user_IsTold(talker), "Call from / Town / Unit 2002 / End  Menu");
+        talker.options[1] = true;  // this is what he tells over the air
+        talker.caller.name.set("Unit 2002");
+        EXPECT_EQ(user_IsTold(talker), "Call from / Unit 2002 / End  Menu");
+        talker.caller.name.set("Ann");
+        EXPECT_EQ(user_IsTold(talker), "Call from / Ann / Town / Unit 2002 / End  Menu");
+    });
+}
+
 TEST(Home, ATransmissionThatLastsTooLongIsEndedInWords) {
     Personality pages = pages_Default();
     pages.set(profile_lockoutSeconds, 1, 0, 10);
