@@ -23,6 +23,7 @@
 #include "settings/dmrChannels.h"
 #include "settings/links.h"
 #include "settings/profiles.h"
+#include "settings/radio.h"
 #include "settings/scanning.h"
 #include "settings/screens.h"
 #include "settings/zones.h"
@@ -775,6 +776,22 @@ TEST(DmrCalls, WhoSwitchesOffRightBehindWordsForHimAloneFindsThemInTheCallLog) {
         pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
     };
     sim_Fleet({{[&] { eachStart_Run(called); }, onChannel}, simDmr_Radio(SIM_DMR_DIRECT, calls)});
+}
+
+TEST(DmrCalls, ATalkersTeamStandsBesideHisNameWhereThereIsOneLineForBoth) {
+    const auto withTeam = [](Personality& pages) { pages.set(options_teamWithName, 0, 0, 1); };
+    const auto looksUp = [] {
+        EXPECT_TRUE(simPanel_WaitFor("Base Team / Group 101 / End", 5000));
+        sim_RunUntil(9000);
+        simPanel_Press("right");
+        EXPECT_TRUE(simPanel_WaitFor("Base Team / Group 101 / Clear", 3000)) << simPanel_Text();
+    };
+    const auto talks = [] {
+        simDmr_Talk(3000, 4000);
+        simDmr_Talk(10'000, 11'000);
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, looksUp, withTeam), simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 TEST(DmrCalls, WhoIsInAMenuIsToldOfEachCallThoughTheFormerOneIsStillShown) {

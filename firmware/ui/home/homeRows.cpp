@@ -55,7 +55,7 @@ Block wrap(const RowBuffer& buffer, int width, size_t mostLines) {
         block.count += wrapped.lines;
         if (wrapped.complete) continue;
         char* last = room.back();
-        if (mostLines == 1 && !strchr(text, '\n')) {
+        if (mostLines == 1) {
             baseLib_StrlcpyUtf8(last, text, POPUP_LINE_SIZE);
             continue;
         }
