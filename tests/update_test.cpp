@@ -833,6 +833,22 @@ TEST_F(Update, ItsUserInstallsItAndUndoesItFromTheMenu) {
     EXPECT_EQ(serve(getsTheNext), USER_HOME);
 }
 
+TEST_F(Update, ItsUserIsToldInEachSystem) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        Personality pages = simUpdates_Pages(), after = pages;
+        for (Personality* each : {&pages, &after}) sim_PutIntoSystem(*each, system);
+        after.set(channel_receiveHz, 1, 0, NEW_HZ);
+        simUpdates_MakeRadio(pages);
+        ASSERT_EQ(send(simUpdates_Make(MANIFEST, {simUpdates_Settings(pages, after)})), "");
+        const auto install = [](UpdateServer& server) {
+            if (whatRuns() == OLD) server_Activate(server, MANIFEST, OTAP_AT_ONCE, PATIENCE_MS);
+            sim_RunFor(5000);
+            return simPanel_Text();
+        };
+        EXPECT_EQ(serve(install), "The update is / installed / OK") << system;
+    }
+}
+
 TEST_F(Update, APowerCutLeavesNothingOfWhatIsTakenBack) {
     const SimUpdate update = simUpdates_Make(MANIFEST, {newFrequency()});
     ASSERT_EQ(send(update), "");

@@ -441,7 +441,8 @@ bool onCallDetail(PwWindow* popup, const ListItemDetail& detail) {
 bool onSystem(PwWindow* popup, const NetworkTexts&) {
     // On a channel it follows every call, whose outcome has to be read. It comes at the start, too.
     if (!uiState_IsTrunked()) return false;
-    closeIf(popup, !popup_GetRecord(popup).locked && !is(popup, {SCREEN_WELCOME}));
+    closeIf(popup,
+            !popup_GetRecord(popup).locked && !is(popup, {SCREEN_WELCOME, SCREEN_UPDATE_RESULT}));
     return false;
 }
 
