@@ -302,6 +302,25 @@ TEST(DmrSiteService, ItRegistersAgainWhenAllAreAskedToButNotDuringACall) {
     });
 }
 
+// The site calls the radio alone; its user answers behind that moment.
+TEST(DmrSiteService, ACallThatRingsAsTheRadioShouldRegisterAgainCanBeAnswered) {
+    constexpr uint32_t HOUR_MS = 3'600'000;
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        radio.listen(HOUR_MS - 5000);
+        site.type("call 2001");
+        radio.listen(8000);
+        radio.heard();
+        radio.send("B202");
+        EXPECT_NE(radio.await("c5"), "") << site.printed();
+        EXPECT_EQ(site.timesPrinted(REGISTERS), 1u);
+        site.type("clear");
+        EXPECT_TRUE(radio.awaitSite(site, REGISTERS, 12'000, 2)) << site.printed();
+    };
+    alone(part, [](Personality& pages) { pages.set(dmrAccess_registerHours, SIM_DMR, 0, 1); });
+}
+
 // The site may have started anew.
 TEST(DmrSiteService, ARadioOfWhichItsSiteKnowsNothingRegistersAgain) {
     const SimSite site("dmr");

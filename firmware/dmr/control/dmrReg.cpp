@@ -26,6 +26,7 @@ namespace {
 
 constexpr uint32_t LEAVING_MS = 1000;
 constexpr uint32_t HOUR_MS = 3'600'000;
+constexpr uint32_t CALL_CHECK_MS = 1000;
 constexpr size_t MOST_REFUSALS = 8;
 
 constexpr uint8_t OPTION_REGISTER = 1;  // of the C_RAND; 0 deregisters
@@ -242,7 +243,10 @@ void registerAgain() {
     hunt_OnForceReg(hunt_GetCurrentSystemNumber(), REGISTRATION_ON_DEMAND);
 }
 
+// It waits for the end of a call: one that rings could else be neither answered nor given up.
 void onHourOver(TimeoutHolder*) {
+    if (self.hoursLeft == 1 && hunt_IsInCall())
+        return baseLib_TimeoutArm(&self.hour, CALL_CHECK_MS);
     if (--self.hoursLeft > 0) return baseLib_TimeoutArm(&self.hour, HOUR_MS);
     hunt_ResetPersistProtocol();
     registerAgain();
