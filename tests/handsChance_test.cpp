@@ -13,6 +13,7 @@
 #include "sim/air/audioPage.h"
 #include "sim/bluetooth/btPeers.h"
 #include "sim/board/rfBlock.h"
+#include "sim/dsp/dspChip.h"
 #include "sim/testing/anySettings.h"
 #include "sim/testing/controllerUser.h"
 #include "sim/testing/wholeRadio.h"
@@ -149,6 +150,15 @@ std::string heard() {
     return latest;
 }
 
+// As the DSP has been told; only some of it can be heard here.
+std::string routes() {
+    const DspCommand& list = dspChip_Last(DSP_COMMAND_ROUTES);
+    std::string text;
+    for (size_t i = 0; i < dspChip_Word(list, 0); i++)
+        text += std::to_string(dspChip_Word(list, 1, i)) + " ";
+    return text;
+}
+
 std::string examine(User& user) {
     std::string noticed;
     for (const char* channel : {"g010001", "g010005"}) {
@@ -161,7 +171,7 @@ std::string examine(User& user) {
         for (uint32_t source = 0; source < TALK_KEYS; source++) {
             user.key(source, true);
             sim_RunFor(3000);
-            noticed += rfBlock_OnAir().keyed ? "talks, " : "is silent, ";
+            noticed += rfBlock_OnAir().keyed ? "talks by " + routes() : "is silent, ";
             user.key(source, false);
             sim_RunFor(4000);
             noticed += rfBlock_OnAir().keyed ? "for ever\n" : "listens\n";
