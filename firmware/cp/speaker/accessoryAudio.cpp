@@ -100,7 +100,10 @@ void tellSpeakerTaken(bool taken) {
 void routeB(bool on) {
     if (std::exchange(self.playsB, on) == on) return;
     tellSpeakerTaken(on && self.outputMode == AUDIO_OF_RADIO);
-    if (!on) return audioRoute_SetDefaultRouting();
+    if (!on) {
+        radioSvc_SelectProfile(radioSvc_ProfileIndex());  // the sound's way before the client came
+        return audioRoute_SetDefaultRouting();
+    }
     radioSvc_ApplyOutputMode(self.outputMode);
     if (self.altRoute) {
         audioRoute_AltInputReapply();

@@ -108,6 +108,17 @@ TEST(AccessoryAudio, MayLeaveWhileAnAlertTakesItsPlace) {
     EXPECT_EQ(accClientA_Value(), 5u);
 }
 
+TEST(AccessoryAudio, LeavesSpeechItsOwnWayAfterAClient) {
+    const auto mode = [] { return dspChip_Word(dspChip_Last(120), 0); };
+    RunningCp radio;
+    radio.Start();
+    radio.Select(1);
+    after([] { accClientB_Register(AUDIO_OF_ACCESSORY, false, client<'b'>); });
+    EXPECT_EQ(mode(), 1);
+    after([] { accClientB_Unregister(client<'b'>); });
+    EXPECT_EQ(mode(), 0);
+}
+
 TEST(AccessoryAudio, IsAsBeforeAfterAnyUse) {
     sim_PlaySeeds(10, [](uint32_t seed) {
         EXPECT_EQ(SIM_FINISHED, sim_Boot(~0u, [seed] {
