@@ -1379,6 +1379,19 @@ TEST(ToneBurst, OpensTheReceiversThatWaitForIt) {
         withBurst);
 }
 
+TEST(ToneBurst, ThatComesAmidAnOwnMessageOpensForItsOverAlone) {
+    const std::string toNobody = "s0F00002009Hello";
+    sim_PlayScript(
+        {
+            {{{toNobody}}, 9000, {}},
+            {{{}, {"panel talk on"}}, 2000, {"p1D0 p20", "p07", "p20"}},
+            {{{speakerIs(true)}, {"panel talk off"}}, 1000, {"", "p08"}},
+            {{{}, {}, {"panel carrier 440.1 -70"}}, 1000, {}},
+            {{{speakerIs(false)}}, 0, {}},
+        },
+        [](Personality& pages) { scene_OpenByToneBurst(pages, SIMPLEX); });
+}
+
 namespace {
 
 void pager(Personality& pages) {

@@ -40,11 +40,11 @@ void close() {
 }
 
 void onOpens(uint32_t channel) {
+    self.openChannel = channel;
     cpSvcLink_Switch(true);
     if (self.state == CPSVC_SUSPENDED) return;
     notify(NOTICE_TONE_BURST);
     if (self.state != CPSVC_IDLE) return;
-    self.openChannel = channel;
     self.state = CPSVC_ACTIVE;
     notify(NOTICE_TONE_BURST_OPENS);
 }
@@ -58,6 +58,7 @@ void onCloses() {
 void onDecoderReset() {
     switch (self.state) {
         case CPSVC_SUSPENDED:
+            self.openChannel = NO_CHANNEL;
             return cpSvcLink_Switch(false);
         case CPSVC_IDLE:
             return;
