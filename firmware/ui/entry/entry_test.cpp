@@ -16,6 +16,7 @@ void writeAmidSpeech() {
     user_Chooses("Texts/New text");
     user_Presses("4 right");
     user_Chooses("Send");
+    user_Presses("down");
     sim_RunUntil(10'000);
     user_Presses("right");
     EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
@@ -154,7 +155,8 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
         user_Chooses("Save");
         user_Chooses("Texts/New text");
         user_Presses("4 4 3 3 9 9 9 right");
-        EXPECT_EQ(user_Chooses("Send"), "Send to / [Unit 2002] / Unit 2003 / Back  Send");
+        EXPECT_EQ(user_Chooses("Send"),
+                  "Send to / [Everybody] / Unit 2002 / Unit 2003 / Back  Send");
         EXPECT_EQ(user_Chooses("Unit 2002"), "Sending / Base");
         ASSERT_TRUE(simPanel_WaitFor("Could not send", 20'000)) << simPanel_Text();
         EXPECT_EQ(user_Waits(1000), "Could not send / Base / Cancel  Retry");
@@ -183,13 +185,13 @@ TEST(TextEntry, WhoWritesAgainBeforeHisTextHasArrivedLosesNeither) {
         user_Chooses("Texts/New text");
         user_Presses("5 right");
         user_Chooses("Send");
-        EXPECT_EQ(user_Presses("down right"), "Too busy to send / Clear");
+        EXPECT_EQ(user_Chooses("Unit 2003"), "Too busy to send / Clear");
         user_Presses("left left left");
         EXPECT_TRUE(simPanel_WaitFor("Delivered", 20'000)) << "the former one: " << simPanel_Text();
         EXPECT_EQ(user_Waits(4000), "abc  1/160 / J / Clear  Options");
         user_Presses("right");
         user_Chooses("Send");
-        user_Presses("down right");
+        user_Chooses("Unit 2003");
         EXPECT_TRUE(simPanel_WaitFor("Delivered")) << simPanel_Text();
         EXPECT_EQ(user_Waits(4000), DMR_HOME);
     };

@@ -583,7 +583,8 @@ bool msgEntry_ChooseDestination(ChannelEntry channel) {
     } else if (target != TEXT_TARGET_UNIT && target != TEXT_TARGET_NUMBER_OR_ALL) {
         return false;
     } else if (uiState_SelectionMode()) {
-        screen_OpenNow(nullptr, SCREEN_TEXT_TO);
+        screen_OpenNow(nullptr, SCREEN_TEXT_TO,
+                       target == TEXT_TARGET_UNIT ? 0 : LIST_CONTACTS_WITH_ALL);
     } else {
         msgEntry_OpenNumberEntry();
     }
