@@ -296,6 +296,8 @@ constexpr MsgRow messages[] = {
     on<InboxState::ID, dmrRx_OnInboxState>,
     on<PERS_SERIAL_COUNTERS, [] { osMsg_SendEvent(TASK_ID_PERS, NOTICE_SERIAL_COUNTERS); }>,
     on<PositionFrameRequest::ID, posReport_OnFrameRequest>,
+    on<RemoteVolume::ID, pers_OnUnitNotice>,
+    on<PERS_REMOTE_VOLUME_OFF, pers_ClearPendingUnit>,
     on<MotionConfig::ID, onMotionConfig>,
 };
 

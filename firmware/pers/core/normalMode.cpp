@@ -55,7 +55,6 @@
 #include "pers/talk/publicAddress.h"
 #include "pers/talk/talkKeys.h"
 #include "pers/talk/transmitting.h"
-#include "pers/talk/volumeLevel.h"
 #include "storage/config/dbGet.h"
 
 namespace {
@@ -290,8 +289,6 @@ constexpr MsgRow messages[] = {
     on<SerialDialRequest::ID, sdl_OnCommand>,
     on<PERS_SCAN_STATE_QUERY, tellWhatIsHeard>,
     on<PERS_CALL_END, onCallEnd>,
-    on<RemoteVolume::ID, pers_OnUnitNotice>,
-    on<PERS_REMOTE_VOLUME_OFF, pers_ClearPendingUnit>,
     on<SerialConnectionOpen::ID, serData_OnOpenRequest>,
     on<SerialConnectionData::ID, serData_OnDataRequest>,
     on<SerialConnectionClose::ID, serData_OnCloseRequest>,

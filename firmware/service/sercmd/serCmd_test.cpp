@@ -5,13 +5,16 @@
 #include "cp/task/stunKill.h"
 #include "pers/channel/userChannel.h"
 #include "pers/talk/volumeLevel.h"
+#include "personality/pages.h"
 #include "platform/osVersion.h"
 #include "service/sercmd/serTestBridge.h"
 #include "service/testmode/commandTable.h"
+#include "settings/radio.h"
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/wholeRadio.h"
 
 namespace {
 
@@ -171,13 +174,20 @@ TEST(SerCmd, AnswersQueriesAndRefusesWhatIsWrong) {
 }
 
 TEST(SerCmd, SetsTheVolumeOnlyWhileItHasIt) {
-    const auto test = [](SimController& controller) {
-        expectAnswers(controller,
-                      {{"f0205", "e006"}, {"f011", ""}, {"f0205", ""}, {"f0226", "e003"}});
-        EXPECT_EQ(pers_GetSelectedUnit(), 51);
-        expectAnswers(controller, {{"f010", ""}, {"f0225", "e006"}});
-    };
-    EXPECT_EQ(withRadio(test), SIM_FINISHED);
+    Personality pages = pages_Default();
+    for (const uint32_t isTrunked : {0, 1}) {
+        pages.set(radio_startsTrunked, 0, 0, isTrunked);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+            sim_RunFor(2000);
+            const uint8_t usersLevel = pers_GetSelectedUnit();
+            SimController controller;
+            expectAnswers(controller,
+                          {{"f0205", "e006"}, {"f011", ""}, {"f0205", ""}, {"f0226", "e003"}});
+            EXPECT_EQ(pers_GetSelectedUnit(), 51);
+            expectAnswers(controller, {{"f010", ""}, {"f0225", "e006"}});
+            EXPECT_EQ(pers_GetSelectedUnit(), usersLevel);
+        })) << isTrunked;
+    }
 }
 
 // Whatever a line does to a frame, the next good one is understood; in the worst case after a
