@@ -1513,6 +1513,22 @@ TEST(Bearers, ABearerThatHasStartedAnewGivesGroupsAgainThoughItCountsFromOne) {
                      [](Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); });
 }
 
+TEST(Bearers, AStatusThatIsRefusedAtOnceDoesNotBlockTheApplicationsNextOnes) {
+    withRadio([](Scene& scene) {
+        scene.takeBearer();
+        const auto fails = [&scene](uint32_t number) {
+            const std::string status = scene.app.sendStatus("dmr-unit:9001", number);
+            sim_RunFor(3000);
+            return scene.app.status(status).starts_with("failed");
+        };
+        EXPECT_TRUE(fails(100));  // no bearer takes it
+        scene.bearer.delayMs = 1000;
+        osMsg_Call<bearerSel_Select>(TASK_ID_PERS, uint32_t{BEARER_OWN}, REQUESTER_UI);
+        sim_RunFor(500);
+        EXPECT_TRUE(fails(5));  // the radio is just leaving it
+    });
+}
+
 TEST(Bearers, ADiversionAtASiteIsShownThereAgainThoughABearersCallsHaveRung) {
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
         const SimSite site(system == SIM_DMR ? "dmr" : "mpt");

@@ -85,6 +85,13 @@ bool maySend(uint8_t status) {
     return status <= HIGHEST_DMR && (!isReserved(status) || extCfg_ReservedStatusAllowed());
 }
 
+void tell(void (*whom)(TrunkEvent event), TrunkEvent event) { whom(event); }
+
+// Its sender learns first that it was taken.
+void refuse(const Sending& sending, TrunkEvent why) {
+    osMsg_Call<tell>(TASK_ID_PERS, sending.tell, why);
+}
+
 void extStatus_Send(Sending sending) {
     BearerStatusSend& message = sending.message;
     message.bearer = self.followed;
@@ -92,10 +99,10 @@ void extStatus_Send(Sending sending) {
     if (message.category >= BEARER_STATUS_ALARM) extStatus_Cancel();  // it waits for no other
     sending.tell(TRUNK_EVENT_SETUP);
     if (message.category == BEARER_STATUS_PLAIN && !maySend(message.status)) {
-        return sending.tell(TRUNK_EVENT_NOT_SUPPORTED);
+        return refuse(sending, TRUNK_EVENT_NOT_SUPPORTED);
     }
     if (self.followed == BEARER_NONE || self.sending.full()) {
-        return sending.tell(TRUNK_EVENT_FAILED);
+        return refuse(sending, TRUNK_EVENT_FAILED);
     }
     self.sending.add(sending);
     if (self.sending.size() == 1) sendFirst();
