@@ -1,5 +1,6 @@
 // Numbers and texts that the user types, in a whole radio.
 #include "cp/signalling/selcall.h"
+#include "settings/profiles.h"
 #include "settings/signalling.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
@@ -16,7 +17,6 @@ void writeAmidSpeech() {
     user_Chooses("Texts/New text");
     user_Presses("4 right");
     user_Chooses("Send");
-    user_Presses("down");
     sim_RunUntil(10'000);
     user_Presses("right");
     EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
@@ -155,8 +155,7 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
         user_Chooses("Save");
         user_Chooses("Texts/New text");
         user_Presses("4 4 3 3 9 9 9 right");
-        EXPECT_EQ(user_Chooses("Send"),
-                  "Send to / [Everybody] / Unit 2002 / Unit 2003 / Back  Send");
+        EXPECT_EQ(user_Chooses("Send"), "Send to / [Unit 2002] / Unit 2003 / Back  Send");
         EXPECT_EQ(user_Chooses("Unit 2002"), "Sending / Base");
         ASSERT_TRUE(simPanel_WaitFor("Could not send", 20'000)) << simPanel_Text();
         EXPECT_EQ(user_Waits(1000), "Could not send / Base / Cancel  Retry");
@@ -178,6 +177,24 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, reader)});
 }
 
+TEST(TextEntry, ATextCanGoToEverybodyWhereTheProfileSaysSo) {
+    constexpr uint32_t TO_CHOSEN_OR_ALL = 4;
+    const auto writer = [] {
+        user_Chooses("Texts/New text");
+        user_Presses("4 4 3 3 9 9 9 right");
+        EXPECT_EQ(user_Chooses("Send"),
+                  "Send to / [Everybody] / Unit 2002 / Unit 2003 / Back  Send");
+        user_Presses("right");
+        EXPECT_EQ(user_Waits(5000), DMR_HOME);
+    };
+    const auto reader = [] { EXPECT_TRUE(simPanel_WaitFor("Hey", 20'000)) << simPanel_Text(); };
+    const auto toAll = [](Personality& pages) {
+        pages.set(profile_textMode, SIM_DMR_PROFILE, 0, TO_CHOSEN_OR_ALL);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer, toAll), simDmr_Radio(SIM_DMR_DIRECT, reader),
+               simDmr_Radio(SIM_DMR_DIRECT, reader)});
+}
+
 TEST(TextEntry, WhoWritesAgainBeforeHisTextHasArrivedLosesNeither) {
     const auto writer = [] {
         writeAmidSpeech();
@@ -185,13 +202,13 @@ TEST(TextEntry, WhoWritesAgainBeforeHisTextHasArrivedLosesNeither) {
         user_Chooses("Texts/New text");
         user_Presses("5 right");
         user_Chooses("Send");
-        EXPECT_EQ(user_Chooses("Unit 2003"), "Too busy to send / Clear");
+        EXPECT_EQ(user_Presses("down right"), "Too busy to send / Clear");
         user_Presses("left left left");
         EXPECT_TRUE(simPanel_WaitFor("Delivered", 20'000)) << "the former one: " << simPanel_Text();
         EXPECT_EQ(user_Waits(4000), "abc  1/160 / J / Clear  Options");
         user_Presses("right");
         user_Chooses("Send");
-        user_Chooses("Unit 2003");
+        user_Presses("down right");
         EXPECT_TRUE(simPanel_WaitFor("Delivered")) << simPanel_Text();
         EXPECT_EQ(user_Waits(4000), DMR_HOME);
     };
