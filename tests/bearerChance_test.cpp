@@ -279,6 +279,8 @@ struct Scene {
     void examine() {
         EXPECT_EQ(pers_BestPendingPriority(), 0u);
         EXPECT_FALSE(callMgr_HasCall());
+        const std::string status = app.sendStatus(network.application, 1);
+        EXPECT_TRUE(status.starts_with("2.01")) << status;  // no earlier one is under way for ever
         for (const auto& [words, place] : sent) {
             const std::string line = ": " + words + "\n";
             const size_t times = (bearerSaid.find(line) != std::string::npos) +

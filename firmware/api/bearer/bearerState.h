@@ -10,7 +10,7 @@
 
 enum BearerGrant : uint32_t { BEARER_UNCONFIRMED, BEARER_RELEASED, BEARER_TAKEN };
 using BearerGrantHook = void (*)(uint32_t bearer, bool accepted, BearerGrant grant);
-// One at a time for each bearer: a second one is refused, unless the bearer has registered anew.
+// Of two for the same bearer only the later one is answered.
 void bearerCtl_PostActivate(uint32_t bearer, BearerGrant grant, BearerGrantHook answered);
 
 // --- Network and signal
