@@ -2530,6 +2530,23 @@ TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     });
 }
 
+TEST(Bearers, AStatusLeavesTheDisplayThoughAnApplicationWritesMeanwhile) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        bearer.delayMs = 1000;
+        terminal.dial("*0*9001");
+        user_Waits(500);
+        EXPECT_EQ(simPanel_Text(), "Sending status / 9001 / Cancel");
+        app.sendText("dmr-unit:9002", "Hello");
+        EXPECT_TRUE(simPanel_WaitFor("Message sent"));
+        bearer.delayMs = 0;
+        bearer.printed();
+        user_Does("talk on");
+        EXPECT_EQ(bearer.printed(), "call to dmr-group:101, talk");
+    });
+}
+
 TEST(Bearers, AnAlarmIsSeenAmidACall) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -260,7 +260,9 @@ void nameParty(bool isIndividual) {
 
 void onSetup() {
     CallDisplayState& display = self.display;
+    const bool wasShown = self.isShown;  // a status, which a bearer carries beside this
     callMgr_SetDisplayFromRecord(callMgr_GetCurrentRequest());
+    self.isShown = wasShown;
     if (isRepeatedEmergency()) {
         baseLib_StrlcpyUtf8(display.text, display.nameText, sizeof display.text);
     }
