@@ -237,6 +237,23 @@ TEST(StoredCall, TakesDigitsAmidItsUsersSpeechAlsoWhileAMessageWaitsForTheEndOfT
     EXPECT_EQ(digitsIn(sim_Fleet({{caller}})), "123456");
 }
 
+TEST(StoredCall, TakesDigitsAlsoWhereTheChannelItselfSignalsByTones) {
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunFor(4000);
+        EXPECT_EQ(SimController().ask("d1123", 4000).find("e0"), std::string::npos);
+    };
+    const auto signalsByTones = [](Personality& pages) {
+        constexpr uint16_t PLAIN_PROFILE = 1;
+        pages.set(profile_nameList, PLAIN_PROFILE, 0, 0);
+        pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SIGNALLING);
+        pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
+        pages.set(toneSignalling_statusesShown, 0, 0, 1);
+        pages.set(toneTiming_toneMs, 0, 0, 100);
+    };
+    EXPECT_EQ(digitsIn(sim_Fleet({{caller, signalsByTones}})), "123");
+}
+
 // While he talks, the line can't be hung up, and that mustn't bar the later ones.
 TEST(StoredCall, FromTheEndOfAnEmergencyIsDisconnectedAfterItsUserHasTalked) {
     const auto caller = [] {

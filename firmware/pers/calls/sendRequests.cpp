@@ -8,6 +8,9 @@
 #include "pers/core/serialReports.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/messages/sendJob.h"
+#include "pers/talk/monitorLevel.h"
+#include "settings/profiles.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -28,6 +31,13 @@ struct EndedText {
     char text[Size + 1] = {};
     explicit EndedText(const char (&field)[Size]) { memcpy(text, field, Size); }
 };
+
+// On a channel without a list of calls by DTMF.
+bool signalsByTonesOnly() {
+    uint16_t profile, dtmf;
+    return pers_GetSelectedItem(&profile) && !dbGet_FindDtmf(profile, &dtmf) &&
+           dbGet_Kind(profile) == PROFILE_KIND_TONE_SIGNALLING;
+}
 
 }  // namespace
 
@@ -69,9 +79,12 @@ void sdl_OnCommand(const SerialDialRequest& request) {
     switch (request.commandKind) {
         case SELECTIVE_CALL:
             return callReq_Kind26({requester, port.callDone}, channel, dialled.text);
-        case TONES:
-            return sendJob_SubmitText({requester, port.tonesDone}, channel, JOB_DIALS,
-                                      dialled.text);
+        case TONES: {
+            const CallClient client{requester, port.tonesDone};
+            if (signalsByTonesOnly())
+                return callReq_Kind25(client, channel, dialled.text, CALL_LEVEL_NONE);
+            return sendJob_SubmitText(client, channel, JOB_DIALS, dialled.text);
+        }
         case DMR_CALL:
             dmrCall_StartFromDigits(requester, dialled.text);
     }
