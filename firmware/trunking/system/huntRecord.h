@@ -89,7 +89,7 @@ void hunt_SetGoodLevel(int16_t level);
 void hunt_ReloadVoteMargin();
 void hunt_ReloadGoodLevel();
 
-// On a site that is cut off from its network the background hunt runs, whatever the settings say.
+// On a site that is cut off from its network the background hunt needs `betterSite` only.
 void hunt_SetParamOverride();
 void hunt_ClearParamOverride();
 
