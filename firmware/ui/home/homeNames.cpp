@@ -207,7 +207,8 @@ void names_ShowCaption(const char* name) {
     char* const end = strchr(row, '\n');
     if (end) *end = ' ';
     const bool fits = disp_MeasureTextExtent(FONT_TEXT, row) <= home_Window()->rect.width;
-    widget_SetRowA(fits ? row : names_WithoutZone(name), ROW_CAPTION);
+    // On a channel the second line is his team, or his number.
+    widget_SetRowA(fits || !uiState_IsTrunked() ? row : names_WithoutZone(name), ROW_CAPTION);
 }
 
 void names_ScrollA() {

@@ -528,6 +528,11 @@ TEST(Home, AGroupCallSaysWhichGroupCallsAlsoWhereThereAreSeveralZones) {
 TEST(Home, ATextSaysWhoHasSentItAlsoWhereThereAreSeveralZones) {
     user_WithRadio([] {
         CallLogSnapshot log = newText("Hello");
+        log.sender.name.set("Driver of the north\n2003");
+        EXPECT_EQ(user_IsTold(log), "Driver of ..orth 2003 / Hello / Clear  Call log");
+        enterTrunked();
+        service(NETWORK_IN_SERVICE);
+        user_Waits(10'000);  // while it shows its own name
         log.sender.name.set("Town\nUnit 2003");
         EXPECT_EQ(user_IsTold(log), "Town Unit 2003 / Hello / Clear  Call log");
         log.sender.name.set("Southern district\nUnit 2003");
