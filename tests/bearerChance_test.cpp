@@ -12,6 +12,7 @@
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
+#include "sim/testing/frontPanel.h"
 #include "sim/testing/huntScene.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBearer.h"
@@ -279,6 +280,7 @@ struct Scene {
     void examine() {
         EXPECT_EQ(pers_BestPendingPriority(), 0u);
         EXPECT_FALSE(callMgr_HasCall());
+        EXPECT_FALSE(simPanel_Text().ends_with("Cancel")) << simPanel_Text();
         const std::string status = app.sendStatus(network.application, 1);
         EXPECT_TRUE(status.starts_with("2.01")) << status;  // no earlier one is under way for ever
         for (const auto& [words, place] : sent) {
@@ -365,6 +367,7 @@ void playOn(const Network& network, uint32_t seed) {
         scene.reportsPosition = reportsPosition;
         gnssChip_SetPlace({48.1372, 11.5755});
         scene.bearer.join();
+        if (seed / 32 % 2 != 0) scene.bearer.choose();
         if (seed / 2 % 2 != 0) scene.bearer.lossPercent = scene.other.lossPercent = 10;
         scene.bearer.groupsTalkOn = seed / 16 % 2 != 0;
         scene.play();
