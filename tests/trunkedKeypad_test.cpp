@@ -976,7 +976,7 @@ TEST(TrunkedKeypad, ACallThatIsDivertedInACircleFails) {
         user_Waits(2000);
         user_Presses("4 1 #");
         EXPECT_SHOWN("Call diverted");
-        EXPECT_SHOWN("Not reached / Base", 10'000);
+        EXPECT_SHOWN("Not reached / Unit 202", 10'000);
         user_Presses("9 0 #");  // which nobody has diverted
         EXPECT_FALSE(simPanel_WaitFor("Call diverted", 2000)) << simPanel_Text();
     };

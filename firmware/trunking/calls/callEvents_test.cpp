@@ -2,12 +2,14 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
 #include <random>
 
 #include "pers/core/callArbiter.h"
 #include "pers/interface/callMessages.h"
 #include "sim/board/panel.h"
 #include "sim/testing/frontPanel.h"
+#include "sim/testing/radioUser.h"
 #include "sim/testing/simSignalling.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/wholeRadio.h"
@@ -284,6 +286,29 @@ TEST(TrunkedCalls, ARedirectedRequestGoesOutAgain) {
         EXPECT_EQ(told(), "started diverted started connected ended ");
         expectRest();
     });
+}
+
+TEST(TrunkedCalls, ADivertedOneIsNamedAndCalledAgainByWhomItHasReached) {
+    const auto callsFromContacts = [] {
+        user_Chooses("Contacts/Base");
+        user_Presses("right");
+    };
+    const auto dials = [] { dial("41"); };  // a stored number: Base, too
+    for (const std::function<void()>& begins :
+         {std::function(callsFromContacts), std::function(dials)}) {
+        simSignalling_Run(SIM_MPT, [&] {
+            begins();
+            say({TRUNK_EVENT_DIVERTED});
+            hunt_SendCallMgrListEntry(TERM_CLASS_CALL, trunkAddr_Block(unit(202)), false);
+            say({TRUNK_EVENT_CONNECTED});
+            EXPECT_EQ(asked(), "call 1/201 call 1/202 ");
+            say({TRUNK_EVENT_CLEARED});
+            EXPECT_TRUE(simPanel_WaitFor("Last call / Unit 202 ")) << simPanel_Text();
+            panel_Do("talk on");
+            sim_RunFor(500);
+            EXPECT_EQ(asked(), "call 1/202 ");
+        });
+    }
 }
 
 TEST(TrunkedCalls, NoOrderOfEventsKeysAndNumbersLeavesTheRadioStuck) {

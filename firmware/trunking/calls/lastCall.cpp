@@ -238,6 +238,8 @@ void svcReq_OnRedirect(const RedirectRecord& redirect) {
     callMgr_TermIncomingCall(redirect);
     TrunkCallRecord record = callMgr_GetCurrentRequest();
     record.calledAddress = redirect.target;
+    record.selectionA = record.selectionB = record.selectionC = 0;  // they name whom he has called
+    record.text[0] = '\0';
     if (redirect.isGroup || isOwnGroup(redirect.target)) {
         record.callFlags |= TRUNK_FLAG_GROUP;
     } else {
