@@ -2264,8 +2264,11 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
             port.ask("s0500002002Go");
             sim_RunFor(2000);
         }
-        EXPECT_EQ(app.sendStatus("dmr-unit:2002", 5).find("2.01"), 0u);
-        sim_RunFor(1000);
+        for (const uint32_t status : {4, 5}) {
+            const std::string sent = app.sendStatus("dmr-unit:2002", status);
+            sim_RunFor(700);
+            EXPECT_TRUE(app.status(sent).starts_with("delivered")) << sent;
+        }
         EXPECT_EQ(simPanel_Text().find("Emergency call"), 0u) << simPanel_Text();
     };
     const auto reads = [] {

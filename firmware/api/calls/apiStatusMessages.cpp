@@ -251,6 +251,7 @@ void statusMsg_OnCallSetup(const CallNotice& notice) {
 
 void statusMsg_OnCallState(const JobNotice& notice) {
     if (!api_IsFor(API_HOST_MESSAGES, notice) || !api_IsUnderWay(self.sent.state)) return;
+    if (notice.result.value != 0) return;  // a secret one's DialAnswer has come before
     const uint32_t code = notice.result.code;
     if (notice.result.jobClass == JOB_FAILED || code == JOB_NOT_ANSWERED || code == JOB_CANCELLED) {
         keepState(MESSAGE_FAILED);
@@ -260,10 +261,10 @@ void statusMsg_OnCallState(const JobNotice& notice) {
 }
 
 void statusMsg_OnDialResult(const DialAnswer& answer) {
-    if (!api_IsFor(API_HOST_MESSAGES, answer)) return;
-    if (self.sent.state == MESSAGE_SENDING) {
+    if (!api_IsFor(API_HOST_MESSAGES, answer) || !api_IsUnderWay(self.sent.state)) return;
+    if (self.sent.state == MESSAGE_SENDING || answer.isOfMessage) {
         keepState(answer.result == TRUNK_STATUS_SENT ? MESSAGE_DELIVERED : MESSAGE_FAILED);
-    } else if (self.sent.state == MESSAGE_QUEUED && answer.tag == self.sent.id % TAGS) {
+    } else if (answer.tag == self.sent.id % TAGS) {
         self.sent.state = MESSAGE_SENDING;
         if (answer.result != TRUNK_ACCEPTED) keepState(MESSAGE_FAILED);
     }

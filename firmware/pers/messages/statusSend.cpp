@@ -14,6 +14,7 @@
 #include "pers/channel/cpSend.h"
 #include "pers/core/serialReports.h"
 #include "pers/emergency/emergency.h"
+#include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "pers/messages/statusReceive.h"
@@ -86,8 +87,17 @@ void show(Request& request, const CallRecord& record) {
 
 // The first one counts. The user isn't told how it went with what he hasn't seen begin.
 void setOutcome(Request& request, JobClass jobClass, JobCode code) {
+    if (request.outcome) return;
     const bool isSecret = request.isSecret || request.isUnseen;
-    if (!request.outcome) request.outcome = {jobClass, code, isSecret};
+    request.outcome = {jobClass, code, isSecret};
+    // An application needn't wait for the display: till then it could send no other status.
+    constexpr uint8_t HOST_APPLICATION = 6;
+    if (!isSecret || request.isTold || request.requester.host != HOST_APPLICATION) return;
+    const bool isSent = jobClass == JOB_CLEARED && code != JOB_CANCELLED;
+    pers_PostRequest1c3d(request.requester,
+                         DialAnswer{.tag = DialAnswer::HOW_IT_ENDED,
+                                    .isOfMessage = true,
+                                    .result = isSent ? TRUNK_STATUS_SENT : TRUNK_REFUSED});
 }
 void end(uint8_t user, Indication indication) {
     if (isRunning(user)) pers_TellService(self.running->serviceKind, indication);
