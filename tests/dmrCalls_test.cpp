@@ -2269,11 +2269,12 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
             sim_RunFor(700);
             EXPECT_TRUE(app.status(sent).starts_with("delivered")) << sent;
         }
+        EXPECT_NE(port.ask("d922002", 700).find("p1C1"), std::string::npos) << "no answer yet";
         EXPECT_EQ(simPanel_Text().find("Emergency call"), 0u) << simPanel_Text();
     };
     const auto reads = [] {
         SimController port;
-        sim_RunUntil(25'000);
+        sim_RunUntil(26'000);
         const std::string heard = port.heard();
         const size_t first = heard.find("sGo");
         EXPECT_NE(first, std::string::npos) << heard;

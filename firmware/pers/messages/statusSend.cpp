@@ -85,12 +85,19 @@ void show(Request& request, const CallRecord& record) {
     if (!request.isHidden) pers_PostRequest1c13(request.requester, record);
 }
 
-// The first one counts. The user isn't told how it went with what he hasn't seen begin.
+void tellAnswer(const Request& request, const JobResult& outcome) {
+    if (outcome.code == JOB_ACKNOWLEDGED || outcome.code == JOB_NOT_ANSWERED) {
+        pers_PostRequest1c1d(request.requester, CallFlag{.on = outcome.code == JOB_ACKNOWLEDGED});
+    }
+}
+
+// The first one counts. The user isn't told how it went with what he hasn't seen begin, but others
+// who have asked for it needn't wait for the display.
 void setOutcome(Request& request, JobClass jobClass, JobCode code) {
     if (request.outcome) return;
     const bool isSecret = request.isSecret || request.isUnseen;
     request.outcome = {jobClass, code, isSecret};
-    // An application needn't wait for the display: till then it could send no other status.
+    if (request.isUnseen) tellAnswer(request, *request.outcome);
     constexpr uint8_t HOST_APPLICATION = 6;
     if (!isSecret || request.isTold || request.requester.host != HOST_APPLICATION) return;
     const bool isSent = jobClass == JOB_CLEARED && code != JOB_CANCELLED;
@@ -113,9 +120,7 @@ void tell(const Request& request, const JobResult& outcome) {
     if (request.isHidden && request.shown && isWanted) {
         pers_PostRequest1c13(request.requester, *request.shown);
     }
-    if (outcome.code == JOB_ACKNOWLEDGED || outcome.code == JOB_NOT_ANSWERED) {
-        pers_PostRequest1c1d(request.requester, CallFlag{.on = outcome.code == JOB_ACKNOWLEDGED});
-    }
+    if (!request.isUnseen) tellAnswer(request, outcome);
     pers_PostResultNoticeFrom(request.requester, {.result = outcome});
 }
 void refuse(Requester requester, JobCode code) {
