@@ -687,6 +687,20 @@ TEST(DataConnection, CarriesBlocksAndGivesTheModemBack) {
         addLinks);
 }
 
+TEST(DataConnection, SendsABlockThatComesAsItsIdleTimeEnds) {
+    Personality pages = pages_Default();
+    addLinks(pages);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController port;
+        for (uint32_t idleMs = 4700; idleMs <= 5100; idleMs += 20) {
+            port.ask("z001", idleMs);
+            const std::string told = port.ask("z1010123456789", 1000);
+            EXPECT_NE(told.find("p220108"), told.npos) << idleMs << ": " << told;
+            port.ask("z201", 500);
+        }
+    }));
+}
+
 TEST(DataConnection, IsHeardAtTheSecondOutputUntilItEnds) {
     constexpr uint32_t LINE = 5;
     constexpr uint16_t TAP_OF_LINE = 6, TAP_OF_TRANSMITTER = 35;

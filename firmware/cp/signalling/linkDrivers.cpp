@@ -294,7 +294,9 @@ void linkPort_OnAttachMsg(const LinkPortAttach& request) {
 }
 
 void linkPort_OnIdleTimer() {
-    if (self.active && !osTimer_IsRunning(self.idleTimer)) linkPort_Close();
+    if (!self.active || osTimer_IsRunning(self.idleTimer)) return;
+    if (linkPort_IsSending()) return osTimer_Start(self.idleTimer, self.active->idleMs);
+    linkPort_Close();
 }
 
 void linkPort_OnCloseMsg(const LinkPortClose& request) {

@@ -272,6 +272,7 @@ void linkPort_Request(bool transmits, uint64_t dueUs) {
     linkPort_PostEvent(transmits ? PORT_KEY : PORT_RELEASE, dueUs != 0 ? dueUs - nowUs : 0);
 }
 
+bool linkPort_IsSending() { return self.port && self.machine.state > OPEN; }
 bool linkPort_HasSentWhole() { return self.sentWhole; }
 
 void linkPort_RunDueEvents() {

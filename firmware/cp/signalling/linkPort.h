@@ -37,6 +37,7 @@ void linkPort_SearchSync();
 void linkPort_TxPut(DataLinkPort* port, std::span<const uint8_t> frame);  // in place of the former
 // Starts or ends a transmission at that time; 0: now, or as soon as the present one is over.
 void linkPort_Request(bool transmits, uint64_t dueUs = 0);
+bool linkPort_IsSending();     // from the wish for the transmitter on
 bool linkPort_HasSentWhole();  // its last frame
 
 void linkPort_RunDueEvents();
