@@ -106,14 +106,13 @@ TEST(DmrModem, CarriesARegistrationAGroupCallAndAPacket) {
     });
 }
 
-// With the least that keeps a radio in service, for an hour costs much.
+// With hardly more Alohas than keep a radio in service, for an hour costs much.
 TEST(DmrModem, TheRadioRegistersAgainAfterItsHours) {
-    if (sim_Times(1) == 1) GTEST_SKIP() << "it runs with SOAK=2";
     const auto part = [](TrunkedRadio&, Modem& modem) {
         ASSERT_TRUE(modem.registersRadio());
         modem.records.clear();
         while (osClock_Milliseconds() < 3'595'000) {
-            sim_RunFor(3930);
+            sim_RunFor(150);
             modem.step();
         }
         EXPECT_EQ(modem.records, "");
