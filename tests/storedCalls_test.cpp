@@ -13,6 +13,7 @@
 #include "settings/position.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
+#include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
 #include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
@@ -237,21 +238,41 @@ TEST(StoredCall, TakesDigitsAmidItsUsersSpeechAlsoWhileAMessageWaitsForTheEndOfT
     EXPECT_EQ(digitsIn(sim_Fleet({{caller}})), "123456");
 }
 
+namespace {
+
+void signalByTones(Personality& pages) {
+    constexpr uint16_t PLAIN_PROFILE = 1;
+    pages.set(profile_nameList, PLAIN_PROFILE, 0, 0);
+    pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SIGNALLING);
+    pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
+    pages.set(profile_quietUntilCalled, PLAIN_PROFILE, 0, 1);
+    pages.set(toneSignalling_statusesShown, 0, 0, 1);
+    pages.set(toneTiming_toneMs, 0, 0, 100);
+}
+
+}  // namespace
+
 TEST(StoredCall, TakesDigitsAlsoWhereTheChannelItselfSignalsByTones) {
     const auto caller = [] {
         sim_StartRadio();
         sim_RunFor(4000);
         EXPECT_EQ(SimController().ask("d1123", 4000).find("e0"), std::string::npos);
     };
-    const auto signalsByTones = [](Personality& pages) {
-        constexpr uint16_t PLAIN_PROFILE = 1;
-        pages.set(profile_nameList, PLAIN_PROFILE, 0, 0);
-        pages.set(profile_kind, PLAIN_PROFILE, 0, PROFILE_KIND_TONE_SIGNALLING);
-        pages.set(profile_signalling, PLAIN_PROFILE, 0, 0);
-        pages.set(toneSignalling_statusesShown, 0, 0, 1);
-        pages.set(toneTiming_toneMs, 0, 0, 100);
-    };
-    EXPECT_EQ(digitsIn(sim_Fleet({{caller, signalsByTones}})), "123");
+    EXPECT_EQ(digitsIn(sim_Fleet({{caller, signalByTones}})), "123");
+}
+
+TEST(StoredCall, OfAChannelThatSignalsByTonesIsHeardAndEndsAsAnyOther) {
+    Personality pages = pages_Default();
+    signalByTones(pages);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        SimController().ask("d1123", 4000);
+        EXPECT_EQ(simPanel_Text(), "In call / End");
+        scene_Carrier(SIMPLEX);
+        sim_RunFor(1000);
+        EXPECT_NE(audioPage_Text(), "speaker closed\n");
+        scene_Silence(SIMPLEX);
+        EXPECT_EQ(user_Waits(31'000), USER_HOME);
+    }));
 }
 
 // While he talks, the line can't be hung up, and that mustn't bar the later ones.

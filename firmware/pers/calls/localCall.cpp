@@ -208,7 +208,7 @@ void reqCall_Resume(bool awaitsAnswer) {
     }
     const bool opensNow = converses && !beginsWithAnswer();
     if (!opensNow && !session().callsGroup) return;
-    callFlag_Set(isSelcall);
+    callFlag_Set(!dbGet_IsDmrChannel(request.channel));
     if (!session().callsGroup && (awaitsAnswer || !isSelcall)) return;
     tell(IN_CONVERSATION);  // now: a user who talks at once keeps the channel from its release
     if (isSelcall) request.callClass = CALL_CLASS_CONVERSATION;
