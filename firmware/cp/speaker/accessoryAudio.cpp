@@ -101,10 +101,10 @@ void routeB(bool on) {
     if (std::exchange(self.playsB, on) == on) return;
     tellSpeakerTaken(on && self.outputMode == AUDIO_OF_RADIO);
     if (!on) {
-        radioSvc_SelectProfile(radioSvc_ProfileIndex());  // the sound's way before the client came
+        radioSvc_SetClientMode({});
         return audioRoute_SetDefaultRouting();
     }
-    radioSvc_ApplyOutputMode(self.outputMode);
+    radioSvc_SetClientMode(self.outputMode);
     if (self.altRoute) {
         audioRoute_AltInputReapply();
     } else {
@@ -286,8 +286,7 @@ void accClientB_Register(TalkAudio outputMode, bool altRoute, AccessoryClient cl
         if (client) self.refused.add({outputMode, altRoute, client});
         return;
     }
-    const bool isNew = !self.places[PLACE_B].client;
-    if (!isNew && outputMode != self.outputMode) radioSvc_ApplyOutputMode(outputMode);
+    if (self.playsB && outputMode != self.outputMode) radioSvc_SetClientMode(outputMode);
     self.outputMode = outputMode;
     self.altRoute = altRoute;
     begin(PLACE_B, client);

@@ -30,6 +30,8 @@ std::string after(void (*action)()) {
     return std::exchange(told, {});
 }
 
+int playingMode() { return dspChip_Word(dspChip_Last(120), 0); }
+
 std::string routes() {
     const DspCommand& list = dspChip_Last(DSP_COMMAND_ROUTES);
     std::string text;
@@ -109,14 +111,24 @@ TEST(AccessoryAudio, MayLeaveWhileAnAlertTakesItsPlace) {
 }
 
 TEST(AccessoryAudio, LeavesSpeechItsOwnWayAfterAClient) {
-    const auto mode = [] { return dspChip_Word(dspChip_Last(120), 0); };
     RunningCp radio;
     radio.Start();
     radio.Select(1);
-    after([] { accClientB_Register(AUDIO_OF_ACCESSORY, false, client<'b'>); });
-    EXPECT_EQ(mode(), 1);
-    after([] { accClientB_Unregister(client<'b'>); });
-    EXPECT_EQ(mode(), 0);
+    const struct {
+        void (*action)();
+        int mode;
+    } steps[] = {
+        {[] { accClientB_Register(AUDIO_OF_ACCESSORY, false, client<'b'>); }, 1},
+        {[] { accClientB_Unregister(client<'b'>); }, 0},
+        {[] { accClientB_Register(AUDIO_OF_ACCESSORY, false, client<'b'>); }, 1},
+        {[] { radioSvc_PostApplyMode(AUDIO_OF_OTHER); }, 3},  // for a call for help
+        {[] { accClientB_Unregister(client<'b'>); }, 3},
+    };
+    for (const auto& step : steps) {
+        SCOPED_TRACE(&step - steps);
+        after(step.action);
+        EXPECT_EQ(playingMode(), step.mode);
+    }
 }
 
 TEST(AccessoryAudio, IsAsBeforeAfterAnyUse) {

@@ -1,6 +1,7 @@
 #include "cp/speaker/outputProfile.h"
 
 #include <iterator>
+#include <optional>
 #include <utility>
 
 #include "cp/audio/audioCfg.h"
@@ -54,6 +55,7 @@ constinit struct {
     OutputProfile profiles[PROFILES];
     uint32_t profile = PROFILE_NONE_TALKS;
     TalkAudio mode = AUDIO_OF_RADIO;
+    std::optional<TalkAudio> clientMode;  // in its place, until it ends or another one is chosen
     bool output1On;
     bool output2On;
     bool modeOption;
@@ -152,6 +154,23 @@ bool isOn(bool before, bool conditionMet, OutputMaskBit off, OutputMaskBit on, u
     return changed & bitOf(off) ? false : before;
 }
 
+void applyMode() {
+    const TalkAudio mode = self.clientMode.value_or(self.mode);
+    audioProf_SetVariant(mode);
+    switch (mode) {
+        case AUDIO_OF_RADIO:
+            return audioMode_Set0();
+        case AUDIO_OF_ACCESSORY:
+            return audioMode_Set1();
+        case AUDIO_OF_HEADSET:
+            return audioMode_Set2();
+        case AUDIO_OF_OTHER:
+            return audioMode_Set3();
+        case AUDIO_AUTOMATIC:
+            break;
+    }
+}
+
 void radioSvc_ApplyMaskBit(OutputMaskBit bit, bool on) {
     self.postedMask =
         static_cast<uint16_t>(on ? self.postedMask | bitOf(bit) : self.postedMask & ~bitOf(bit));
@@ -204,6 +223,7 @@ void radioSvc_InitOutputs(bool trunked) {
     const OutputProfile& profile = self.profiles[PROFILE_NONE_TALKS];
     self.profile = PROFILE_NONE_TALKS;
     self.mode = AUDIO_OF_RADIO;
+    self.clientMode = {};
     self.modeOption = false;
     self.output1On = true;
     self.output2On = false;
@@ -227,6 +247,7 @@ void radioSvc_SelectProfile(uint32_t index) {
     const OutputProfile& profile = self.profiles[index];
     self.profile = index;
     self.mode = profile.automatic && self.modeOption ? AUDIO_OF_HEADSET : profile.mode;
+    self.clientMode = {};
     audioCfg_ResetSelectors();
     audioCfg_SetSelectorAPair(profile.output1.line, profile.output1.drive);
     audioCfg_SetSelectorBPair(profile.output2.line, profile.output2.drive);
@@ -262,24 +283,16 @@ void radioSvc_Reevaluate() {
     }
     audioCfg_SetOutput2(self.output2On);
     audioCfg_SetOutput1(self.output1On);
-    radioSvc_ApplyOutputMode(self.mode);
+    applyMode();
 }
 
 void radioSvc_ApplyOutputMode(TalkAudio mode) {
     self.mode = mode;
-    audioProf_SetVariant(mode);
-    switch (mode) {
-        case AUDIO_OF_RADIO:
-            return audioMode_Set0();
-        case AUDIO_OF_ACCESSORY:
-            return audioMode_Set1();
-        case AUDIO_OF_HEADSET:
-            return audioMode_Set2();
-        case AUDIO_OF_OTHER:
-            return audioMode_Set3();
-        case AUDIO_AUTOMATIC:
-            break;
-    }
+    radioSvc_SetClientMode({});
+}
+void radioSvc_SetClientMode(std::optional<TalkAudio> mode) {
+    self.clientMode = mode;
+    applyMode();
 }
 void radioSvc_PostApplyMode(TalkAudio mode) {
     osMsg_Call<radioSvc_ApplyOutputMode>(TASK_ID_CP, mode);

@@ -1,6 +1,8 @@
 // Two outputs that follow a condition, and how the DSP plays, by who is talking to the radio
 // (radioSvc_). In the CP task, unless said.
 #pragma once
+#include <optional>
+
 #include "pers/interface/keyMessages.h"
 
 void radioSvc_InitOutputs(bool trunked);
@@ -11,7 +13,8 @@ void radioSvc_Reevaluate();
 void radioSvc_SetModeOption(bool on);
 void radioSvc_OnHeadsetGone();  // whoever talks goes on without it
 void radioSvc_ApplyOutputMode(TalkAudio mode);
-void radioSvc_PostApplyMode(TalkAudio mode);  // any task
+void radioSvc_SetClientMode(std::optional<TalkAudio> mode);  // none: again the one chosen last
+void radioSvc_PostApplyMode(TalkAudio mode);                 // any task
 void radioSvc_OverrideModeOn();
 void radioSvc_OverrideModeOff();
 
