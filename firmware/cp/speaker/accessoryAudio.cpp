@@ -246,6 +246,7 @@ void accRoute_On(TalkAudio outputMode) {
     audioRoute_Apply();
 }
 void accRoute_Off() {
+    radioSvc_SelectProfile(radioSvc_ProfileIndex());
     audioRoute_AltInputDisable();
     audioRoute_Apply();
     audioArb_SetRequest(AUDIO_MICROPHONE, false);

@@ -150,6 +150,7 @@ TEST(AccessoryAudio, IsAsBeforeAfterAnyUse) {
                       for (const auto end : ends) after(end);
                       EXPECT_TRUE(audioArb_IsIdle());
                       EXPECT_EQ(routes(), before);
+                      EXPECT_EQ(playingMode(), 0);
                   }));
     });
 }
