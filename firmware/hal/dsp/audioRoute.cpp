@@ -498,6 +498,7 @@ void audioRoute_RxAudioOff() { off({62, 67}); }
 void audioRoute_SetRxSourceType(uint32_t type) {
     self.rxSourceType = type;
     if (type <= 2) off({32, 34});
+    if (!self.rxSourceRoutes) return;  // its routes come with the microphone
     if (type == 0) on({34});
     if (type == 1) on({32});
 }

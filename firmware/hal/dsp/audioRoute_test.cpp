@@ -94,3 +94,16 @@ TEST(AudioRoute, AnAlertLeavesTheMicrophoneAsTheChannelHasIt) {
         EXPECT_EQ(dsp.Traffic(), "38: 0000\n39: 0000\n");  // the same list
     }
 }
+
+TEST(AudioRoute, AMessageGoesOutUnchangedThoughAnotherMicrophoneIsChosen) {
+    RunningDsp dsp;
+    audioRoute_SelectTransmit();
+    audioRoute_RxSourceOff();
+    audioRoute_RefreshTransmit();
+    dsp.Traffic();
+    for (const uint32_t type : {0, 1}) {
+        audioRoute_SetRxSourceType(type);
+        audioRoute_RefreshTransmit();
+        EXPECT_EQ(dsp.Traffic(), "38: 0000\n39: 0000\n") << type;  // the same list
+    }
+}
