@@ -12,6 +12,7 @@
 #include "settings/directory.h"
 #include "settings/position.h"
 #include "settings/profiles.h"
+#include "settings/screens.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
@@ -273,6 +274,18 @@ TEST(StoredCall, OfAChannelThatSignalsByTonesIsHeardAndEndsAsAnyOther) {
         scene_Silence(SIMPLEX);
         EXPECT_EQ(user_Waits(31'000), USER_HOME);
     }));
+}
+
+TEST(DialTones, AreTypedAlsoWhereADigitBeginsACall) {
+    const auto caller = [] {
+        sim_StartRadio();
+        sim_RunFor(4000);
+        user_Chooses("Calls/Send tones");
+        user_Presses("1 2 3 right");
+        sim_RunFor(4000);
+    };
+    const auto digitCalls = [](Personality& pages) { pages.set(digitKey_screen, 0, 0, 1); };
+    EXPECT_EQ(digitsIn(sim_Fleet({{caller, digitCalls}})), "123");
 }
 
 // While he talks, the line can't be hung up, and that mustn't bar the later ones.

@@ -102,8 +102,9 @@ void uiState_OnMessage1CFF(const TrackingAnswer& answer) {
     }
 }
 
+// A number that is being entered asks for its own way of dialling.
 void onDialServices(const DialServices& services) {
-    if (uiState_TakeUnitStatus(services))
+    if (uiState_TakeUnitStatus(services) && screen_HasFocus(self.window))
         uiState_ReloadParty(home_Record().params.home.entryScreen);
 }
 
