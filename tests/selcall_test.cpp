@@ -1345,7 +1345,7 @@ TEST(DialTones, GoOutAsATextOrKeyByKey) {
         {{{hasSent("1.2.3."), isAtRest, toneKey('4'), toneKey(0), toneKey('5')}}, 1500, {}},
         {{{hasSent("4.5"), toneKey(0)}}, 300, {}},
         {{{transmits(true)}}, 2000, {}},  // for a next key
-        {{{isAtRest, "g010005"}}, 500, {}},
+        {{{isAtRest, "g010005"}}, 500, {"p3A"}},
         {{{"d1123"}}, 500, {"e006"}},
     });
 }

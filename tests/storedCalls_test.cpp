@@ -276,6 +276,28 @@ TEST(StoredCall, OfAChannelThatSignalsByTonesIsHeardAndEndsAsAnyOther) {
     }));
 }
 
+TEST(DialTones, ThatSoundAsTheyAreTypedLeaveNoCallOnTheDisplay) {
+    Personality pages = pages_Default();
+    scene_AddStoredCall(pages);
+    pages.set(dtmf_callClass, 0, 0, 1);
+    constexpr void (*ends[])() = {[] { simPanel_Press("left"); }, [] { SimController().ask("c"); }};
+    for (const auto end : ends) {
+        EXPECT_TRUE(sim_WithNewRadio(pages, [end] {
+            call(SIMPLEX, 4000);
+            user_Presses("5 6");
+            sim_RunFor(2000);
+            end();
+            EXPECT_EQ(user_Waits(5000), USER_HOME);
+        }));
+    }
+    pages.set(dtmf_numberList, 0, 0, 0);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        user_Chooses("Calls/Send tones");
+        user_Presses("1 2 left left left");
+        EXPECT_EQ(user_Waits(2000), USER_HOME);
+    }));
+}
+
 TEST(DialTones, AreTypedAlsoWhereADigitBeginsACall) {
     const auto caller = [] {
         sim_StartRadio();

@@ -99,7 +99,7 @@ void sendJob_UpdateOnAir() {
     }
     persScan_LetGo(HELD_BY_TELEPHONE);
     if (chanLevel_IsOpenFor(MONITOR_FOR_TONES)) chanLevel_Close(MONITOR_FOR_TONES);
-    if (chanLevel_IsOpenFor(MONITOR_FOR_CALL) || dialsFreely()) return;
+    if (chanLevel_IsOpenFor(MONITOR_FOR_CALL)) return;
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_CALL_OVER}});
 }
 
@@ -455,8 +455,10 @@ void sendJob_HangUp() {
     }
 }
 
+// What has been typed amid a telephone call is a connection, too.
 void sendJob_OnKeyRequest() {
-    if (sendJob_AnyOnAir()) disconnect(self.connections[0]);
+    const auto connections = self.connections;
+    for (const Connection& connection : connections) disconnect(connection);
 }
 
 // The answer whether to dial. It comes too late when the connection has ended meanwhile.
