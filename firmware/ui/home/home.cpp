@@ -104,7 +104,7 @@ void uiState_OnMessage1CFF(const TrackingAnswer& answer) {
 
 // A number that is being entered asks for its own way of dialling.
 void onDialServices(const DialServices& services) {
-    if (uiState_TakeUnitStatus(services) && screen_HasFocus(self.window))
+    if (uiState_TakeUnitStatus(services) && !screen_StackHasKind(SCREEN_KIND_DIGITS))
         uiState_ReloadParty(home_Record().params.home.entryScreen);
 }
 
