@@ -259,14 +259,6 @@ ListProvider listProv_CreateRangeMembers58(ChannelEntry channel) {
 
 // --- Several lists in a row
 
-enum StoredCallItem : uint8_t {  // kinds of listItem
-    ITEM_CHANNEL_CALL = 3,
-    ITEM_SIGNALLING_CALL = 4,
-    ITEM_CHANNEL_DIGITS = 5,
-    ITEM_SIGNALLING_DIGITS = 6,
-    ITEM_DTMF_STATUS = 14,
-};
-
 constexpr unsigned PART_SHIFT = 24;  // in a position, above that of the part
 
 struct CompositeList : ListProviderState {
@@ -361,16 +353,17 @@ void describeCall(const ListProviderState& ring, uint32_t command, ListItemDetai
     const uint16_t record = list_GetItemDbValue(ring);
     detail.flags[0] = 1;
     detail.word = command;
-    if (kind == ITEM_CHANNEL_CALL || kind == ITEM_SIGNALLING_CALL) {
-        detail.options[1] =
-            kind == ITEM_CHANNEL_CALL ? dbList_MapCode4c03(record) : dbList_MapCode310a(record);
+    if (kind == LIST_ITEM_KIND_CHANNEL_CALL || kind == LIST_ITEM_KIND_SIGNALLING_CALL) {
+        detail.options[1] = kind == LIST_ITEM_KIND_CHANNEL_CALL ? dbList_MapCode4c03(record)
+                                                                : dbList_MapCode310a(record);
         detail.word |= HAS_OWN_LEVEL;
     }
-    if (kind >= ITEM_CHANNEL_CALL && kind <= ITEM_SIGNALLING_DIGITS) {
-        const bool ofChannel = kind == ITEM_CHANNEL_CALL || kind == ITEM_CHANNEL_DIGITS;
+    if (kind >= LIST_ITEM_KIND_CHANNEL_CALL && kind <= LIST_ITEM_KIND_SIGNALLING_DIGITS) {
+        const bool ofChannel =
+            kind == LIST_ITEM_KIND_CHANNEL_CALL || kind == LIST_ITEM_KIND_CHANNEL_DIGITS;
         detail.detailKind = ofChannel ? CALL_OF_CHANNEL : CALL_OF_SIGNALLING;
         detail.number = dbList_IndexFromFirst(ring);
-    } else if (kind == ITEM_DTMF_STATUS) {
+    } else if (kind == LIST_ITEM_KIND_DTMF_STATUS) {
         detail.detailKind = CALL_OF_PROFILE;
         detail.number = record;
     } else {
@@ -504,7 +497,7 @@ ListProvider listProv_CreateComposite(ChannelEntry channel) {
 bool listFlt_CompositeFirstPart(const ListProviderState& state) {
     const ListProvider& part = partOf(state);
     if (compositeOf(state).current != 0 || part.ops == &stepOps) return true;
-    return dbList_GetAttribute(*part.state) != ITEM_DTMF_STATUS ||
+    return dbList_GetAttribute(*part.state) != LIST_ITEM_KIND_DTMF_STATUS ||
            dbGet_HasStatusDigits(compositeOf(state).channel, list_GetItemDbValue(*part.state));
 }
 
