@@ -339,6 +339,7 @@ TEST(StoredCall, IsDisconnectedBeforeItsRadioGoesOff) {
     } cases[] = {
         {"in the call", 4000, [] {}, "111222333"},
         {"while it dials", 500, [] {}, "111222333"},
+        {"while typed digits go out", 4000, [] { SimController().ask("d14", 300); }, "1112224333"},
         {"before it has dialled", 0, [] {}, "111333"},
         {"while others bar the transmitter", 4000,
          [] {

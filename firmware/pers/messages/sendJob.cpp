@@ -449,7 +449,6 @@ void sendJob_HangUp() {
     for (SendJob& job : self.jobs) {
         if (isSent(job)) job.hangsUp = true;
     }
-    if (std::ranges::any_of(self.jobs, isSent)) return;
     for (const Connection& connection : self.connections) {
         openLine_HangUp(connection.channel, connection.key);
     }
