@@ -1432,6 +1432,24 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOfAListThatAPopupCovers) {
     });
 }
 
+TEST(TrunkedKeypad, TheTalkKeyTalksInTheZoneThatItTakesFromAList) {
+    Site(DMR).meets({[](TrunkedRadio&) {
+                        user_Chooses("Zones");
+                        user_Presses("down");
+                        user_Does("key talk down");
+                        EXPECT_SHOWN("Country");
+                        user_Waits(1000);
+                        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+                        user_Does("key talk up");
+                    }},
+                    [](Personality& pages) {
+                        constexpr uint16_t PAIR_IN_COUNTRY = 1;
+                        pages.set(trunkZone_system, SIM_ZONE_COUNTRY, 0, SIM_DMR);
+                        pages.set(trunkPair_group, PAIR_IN_COUNTRY, 0, SIM_GROUP_101);
+                        pages.set(trunkPair_zone, PAIR_IN_COUNTRY, 0, SIM_ZONE_COUNTRY);
+                    });
+}
+
 // Whether that call still goes on or has ended meanwhile.
 TEST(TrunkedKeypad, TheTalkKeyTalksAlsoWhereSomethingCouldntBeDoneDuringACall) {
     atBothSites([](const Site& site) {

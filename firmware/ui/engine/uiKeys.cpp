@@ -222,11 +222,12 @@ bool talkKeyChoosesParty() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
     constexpr ScreenId screens[] = {SCREEN_CHANNELS, SCREEN_ZONES, SCREEN_CALL_UNIT,
                                     SCREEN_CALL_GROUP, SCREEN_DIAL_UNIT};
-    // A page of groups with a purpose asks whom a text goes to, say.
+    // A page of zones or groups with a purpose asks whom a text goes to, say.
     constexpr uintptr_t PURPOSE = 0xFF;
     const PwWindow* caller = screenThatCalls();
     const ScreenId screen = screen_GetWindowScreenId(caller);
-    if (screen == SCREEN_TRUNK_GROUPS) return (screen_GetOpenArg(caller) & PURPOSE) == 0;
+    if (screen == SCREEN_TRUNK_ZONES || screen == SCREEN_TRUNK_GROUPS)
+        return (screen_GetOpenArg(caller) & PURPOSE) == 0;
     return std::ranges::count(screens, screen) != 0;
 }
 
