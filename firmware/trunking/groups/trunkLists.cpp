@@ -199,6 +199,7 @@ struct TrkDirList : ListRangeState {  // its position is a zone, or a group
     DirListOption option;
     DirPurpose purpose;
     uint16_t context;  // the other level; 0: open
+    bool followsZone;  // it is that of the entry
 };
 const TrkDirList& dirListOf(const ListProviderState& state) {
     return static_cast<const TrkDirList&>(state);
@@ -236,8 +237,12 @@ uint32_t pairValue(const ListProviderState& state) {
     const TrkDirList& list = dirListOf(state);
     return trkDir_InRangeB(list.position) ? uint32_t{list.context} << 16 | list.position : 0;
 }
-ListNoticeResult markAnew(const TaskMessageBody& notice, ListProviderState**) {
-    return notice.id == SelectionListNotice::ID ? LIST_CHANGED : LIST_NOT_CONCERNED;
+// The radio may go to another zone by itself while the user looks at the groups of the current one.
+ListNoticeResult markAnew(const TaskMessageBody& notice, ListProviderState** state) {
+    if (notice.id != SelectionListNotice::ID) return LIST_NOT_CONCERNED;
+    auto& list = static_cast<TrkDirList&>(**state);
+    if (list.followsZone) list.context = trkScan_FirstLevel(list.option.entry, true);
+    return LIST_CHANGED;
 }
 constexpr ListProviderOps groupOps = {
     .onNotice = markAnew, .getItem = getGroupItem, .getItemExtra = pairValue};
@@ -335,6 +340,7 @@ ListProvider trkList_NewDirListB(uint32_t optionWord) {
     } else if (asked.inAnyZone) {
         list->context = TRK_ZONE_ANY;
     } else if (asked.ofCurrent && (asked.entry == 0 || asked.entry >= SELECTION_MOST_STORED)) {
+        list->followsZone = true;
         list->context = trkScan_FirstLevel(entry, true);
     }
     const uint16_t start = asked.hasGroup ? asked.number : trkScan_SecondLevel(entry, true);

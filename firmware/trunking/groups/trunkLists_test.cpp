@@ -38,6 +38,20 @@ TEST(TrunkLists, ShowWhatTheSystemInUseHas) {
         EXPECT_EQ(lists.items({.type = row.type, .option = row.option}), row.items) << row.type;
 }
 
+TEST(TrunkLists, FollowTheRadioToAnotherZone) {
+    constexpr uint16_t OTHER_ZONE = SIM_ZONE_COUNTRY, PAIR_OF_103 = 2;
+    Personality pages = sim_TrunkedPages(SIM_DMR);
+    pages.set(trunkZone_system, OTHER_ZONE, 0, SIM_DMR);
+    pages.set(trunkZone_system, OTHER_ZONE + 1, 0, SIM_MPT);
+    pages.set(trunkPair_zone, PAIR_OF_103, 0, OTHER_ZONE);
+    SimLists lists(pages);
+    sim_RunFor(2000);
+    const uint8_t slot = lists.open({.type = LIST_TRUNK_GROUPS, .option = OF_CURRENT_ZONE});
+    EXPECT_EQ(lists.items(slot), "[Group 101], Group 102, Unit 2002, Unit 2003");
+    sim_Select({.operation = TRUNK_SELECT_PAIR, .zone = OTHER_ZONE, .group = SIM_GROUP_103});
+    EXPECT_EQ(lists.items(slot), "[Group 103]");
+}
+
 // The dispatcher takes one of his groups back, and gives it again.
 TEST(TrunkLists, StayOnTheGroupThatIsLookedAt) {
     SimLists lists(sim_TrunkedPages(SIM_DMR));
