@@ -1450,6 +1450,31 @@ TEST(TrunkedKeypad, TheTalkKeyTalksInTheZoneThatItTakesFromAList) {
                     });
 }
 
+TEST(TrunkedKeypad, WhereGroupsHaveNoNamesWhoeverOnlyLooksAtThemKeepsHis) {
+    System withNumbers = DMR;
+    withNumbers.home = "Several groups";
+    const auto looks = [](TrunkedRadio&) {
+        EXPECT_TRUE(user_Presses("left").starts_with("My groups / [102]")) << simPanel_Text();
+        user_Waits(5000);
+        EXPECT_SHOWN("Several groups");
+        user_Presses("left");
+        user_Presses("down");
+        user_Waits(5000);
+        EXPECT_SHOWN("Group / 103");
+        EXPECT_TRUE(user_Presses("left").starts_with("My groups / [103]")) << simPanel_Text();
+    };
+    Site(withNumbers).meets({looks}, [](Personality& pages) {
+        pages.set(directoryUse_directory, 0, 0, 0);
+        for (uint16_t entry = 0; entry < 5; entry++) {
+            pages.set(selection_zone, entry, 0, 0);
+            pages.set(selection_unit, entry, 0, 101 + entry);
+            pages.set(selection_kind, entry, 0, SELECTION_KIND_CATEGORY_B);
+            pages.set(selection_category, entry, 0, 1);
+            pages.set(selection_chosen, entry, 0, entry > 0);
+        }
+    });
+}
+
 // Whether that call still goes on or has ended meanwhile.
 TEST(TrunkedKeypad, TheTalkKeyTalksAlsoWhereSomethingCouldntBeDoneDuringACall) {
     atBothSites([](const Site& site) {

@@ -251,10 +251,17 @@ constexpr ListProviderOps groupOps = {
 
 // --- The selection list
 
+// Without a directory the list that the home screen opens soon takes the row under the cursor by
+// itself: whoever only looks keeps the group that is on.
 ListProvider trkList_NewScanGroupList() {
     self.editedLists++;
     tellEditing();
-    return {newRows(), &selectionOps};
+    TrkArrayList* list = newRows();
+    const ListedRow* on = std::ranges::find_if(list->rows, [](const ListedRow& row) {
+        return (row.flags & (TRK_ROW_ON | TRK_ROW_CATEGORY | NOT_THE_USERS)) == TRK_ROW_ON;
+    });
+    if (!trkDir_IsUsable() && on != list->rows.end()) goToEntry(*list, on->index);
+    return {list, &selectionOps};
 }
 
 TrkScanRow trkList_RowOf(const ListProviderState& state) {

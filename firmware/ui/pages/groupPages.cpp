@@ -111,7 +111,12 @@ ScreenAnswer msgPage_MessagesCallback(PwWindow* window, PageRequest request, uin
     if (request == PAGE_DESTROYED) uiKey_IndicateOffForUnit(INDICATOR_MY_GROUPS);
     if (request != PAGE_RIGHT_KEY && request != PAGE_TALK_KEY && request != PAGE_TIMEOUT)
         return ANSWER_NONE;
-    page_SendCommand(window, 0);
+    // Whoever has only looked keeps his groups.
+    if (request == PAGE_TIMEOUT && page.position == 0) {
+        screen_ScheduleRefresh();
+    } else {
+        page_SendCommand(window, 0);
+    }
     return ANSWER_QUIET;
 }
 
