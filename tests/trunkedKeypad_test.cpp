@@ -1450,7 +1450,7 @@ TEST(TrunkedKeypad, TheTalkKeyTalksInTheZoneThatItTakesFromAList) {
                     });
 }
 
-TEST(TrunkedKeypad, WhereGroupsHaveNoNamesWhoeverOnlyLooksAtThemKeepsHis) {
+TEST(TrunkedKeypad, WhereGroupsHaveNoNamesTheirListIsForLookingChoosingAndTalking) {
     System withNumbers = DMR;
     withNumbers.home = "Several groups";
     const auto looks = [](TrunkedRadio&) {
@@ -1462,6 +1462,13 @@ TEST(TrunkedKeypad, WhereGroupsHaveNoNamesWhoeverOnlyLooksAtThemKeepsHis) {
         user_Waits(5000);
         EXPECT_SHOWN("Group / 103");
         EXPECT_TRUE(user_Presses("left").starts_with("My groups / [103]")) << simPanel_Text();
+
+        user_Presses("down");
+        user_Does("key talk down");
+        EXPECT_SHOWN("Group / 104");
+        user_Waits(1000);
+        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+        user_Does("key talk up");
     };
     Site(withNumbers).meets({looks}, [](Personality& pages) {
         pages.set(directoryUse_directory, 0, 0, 0);

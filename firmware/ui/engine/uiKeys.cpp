@@ -21,6 +21,7 @@
 #include "ui/engine/uiState.h"
 #include "ui/home/home.h"
 #include "ui/home/homeList.h"
+#include "ui/home/homeNames.h"
 #include "ui/popups/valuePopups.h"
 #include "ui/screens/screenTable.h"
 #include "ui/screens/widgets.h"
@@ -228,6 +229,8 @@ bool talkKeyChoosesParty() {
     const ScreenId screen = screen_GetWindowScreenId(caller);
     if (screen == SCREEN_TRUNK_ZONES || screen == SCREEN_TRUNK_GROUPS)
         return (screen_GetOpenArg(caller) & PURPOSE) == 0;
+    // Where groups have no names, the home screen's list of them says which one he talks to.
+    if (screen == SCREEN_MY_GROUPS) return !names_Present() && screen_GetOpenArg(caller) != 0;
     return std::ranges::count(screens, screen) != 0;
 }
 
