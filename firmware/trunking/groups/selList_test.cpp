@@ -13,6 +13,7 @@
 #include "sim/testing/soak.h"
 #include "storage/config/dbGet.h"
 #include "trunking/calls/callEvents.h"
+#include "trunking/reports/trunkedEmergency.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {
@@ -376,8 +377,17 @@ TEST(SelectionList, APairOfAnotherSystemLeadsThere) {
     }));
 }
 
+// The group that a call for help goes to.
+uint32_t helpers() {
+    TrunkCallRecord call;
+    EXPECT_TRUE(emerg_FillRecordFromRequest(&call));
+    EXPECT_TRUE(call.callFlags & TRUNK_FLAG_GROUP);
+    return call.calledAddress.address.value;
+}
+
 TEST(SelectionList, WithoutADirectoryTheHomeScreenSaysWhichGroupsAreOn) {
     Personality pages = sim_TrunkedPages(SIM_DMR);
+    pages.set(numbering_emergencyToCurrent, SIM_DMR, 0, 1);
     clearSelection(pages);
     pages.set(directoryUse_directory, 0, 0, 0);
     for (uint16_t i = 0; i < 3; i++) setEntry(pages, i, 0, 201 + i);
@@ -391,8 +401,10 @@ TEST(SelectionList, WithoutADirectoryTheHomeScreenSaysWhichGroupsAreOn) {
         ask(SelectionChoose{.index = 2, .set = true, .exclusive = SEL_EXCLUSIVE});
         EXPECT_EQ(shown.type, TRUNK_SHOWS_GROUP);
         EXPECT_STREQ(shown.text.text, "203");
+        EXPECT_EQ(helpers(), 203u);
         ask(SelectionChooseCategory{.category = 1, .set = true});
         EXPECT_STREQ(shown.text.text, "DMR groups");
+        EXPECT_EQ(helpers(), 101u) << "as the personality says";
         ask(SelectionChooseAll{.set = true});
         EXPECT_EQ(shown.type, TRUNK_SHOWS_ALL_GROUPS);
         ask(SelectionChooseAll{.set = false});
