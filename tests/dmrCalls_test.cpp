@@ -3004,6 +3004,27 @@ TEST(DmrCalls, WhoeverAsksForAUnitAsOthersBeginStillCallsItAlone) {
                simDmr_Radio(SIM_DMR_DIRECT, partner, asksFirst)});
 }
 
+// The time in which he could have begun ran on, and ended his call: a scan moved on.
+TEST(DmrCalls, AShortWordBehindTheCallOfOthersIsAwaitedAnAnswerAsLongAsAnyOther) {
+    const SimSite repeater("repeater");
+    const auto calls = [] {
+        sim_RunUntil(4000);
+        SimController().ask("d72002");
+        simDmr_Talk(6000, 7500);
+        for (uint32_t ms = 8000; ms <= 10'000; ms += 100) {
+            sim_RunUntil(ms);
+            EXPECT_EQ(simPanel_Text(), "In call / Base / End") << ms;
+        }
+    };
+    const auto called = [] { EXPECT_TRUE(simDmr_HearsAt(7300)); };
+    const auto others = [] {
+        SimController().ask("d72009");
+        simDmr_Talk(2500, 5000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_REPEATER, calls, askFirst),
+               simDmr_Radio(SIM_DMR_REPEATER, called), simDmr_Radio(SIM_DMR_REPEATER, others)});
+}
+
 TEST(DmrCalls, AChosenUnitIsGivenUpThoughOthersHaveTalkedMeanwhile) {
     const SimSite repeater("repeater");
     const auto chooses = [] {

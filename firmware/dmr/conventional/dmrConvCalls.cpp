@@ -511,7 +511,6 @@ bool dmrConv_IsSelectionHeld() { return self.selectionHeld; }
 void dmrConv_OnIncomingSetup() { self.selectionHeld = false; }
 
 void dmrConv_OnOwnCallStarted() {
-    dmrConv_StopHangTimer();
     const bool answers = talkKeyAnswers();
     self.hasChosen = false;
     self.hasTalked = true;
@@ -526,6 +525,7 @@ void dmrConv_OnOwnCallStarted() {
         setState(OURS, ownAddress());
         tellOwnCall();
     }
+    dmrConv_StopHangTimer();  // also that of the choice, which has just become this call
 }
 
 void dmrConv_OnOwnCallFailed(bool tellsClient) {
