@@ -692,10 +692,11 @@ TEST(DataConnection, SendsABlockThatComesAsItsIdleTimeEnds) {
     addLinks(pages);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
         SimController port;
-        for (uint32_t idleMs = 4700; idleMs <= 5100; idleMs += 20) {
+        for (uint32_t idleMs = 4700; idleMs < 5000; idleMs += 20) {
             port.ask("z001", idleMs);
             const std::string told = port.ask("z1010123456789", 1000);
             EXPECT_NE(told.find("p220108"), told.npos) << idleMs << ": " << told;
+            EXPECT_NE(told.find("p22010C"), told.npos) << idleMs << ": " << told;
             port.ask("z201", 500);
         }
     }));

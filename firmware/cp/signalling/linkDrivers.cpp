@@ -294,8 +294,9 @@ void linkPort_OnAttachMsg(const LinkPortAttach& request) {
 }
 
 void linkPort_OnIdleTimer() {
+    constexpr uint32_t BLOCK_MS = 500;  // until the one that is on its way has gone out
     if (!self.active || osTimer_IsRunning(self.idleTimer)) return;
-    if (linkPort_IsSending()) return osTimer_Start(self.idleTimer, self.active->idleMs);
+    if (linkPort_IsSending()) return osTimer_Start(self.idleTimer, BLOCK_MS);
     linkPort_Close();
 }
 
