@@ -292,6 +292,17 @@ TEST(ShortData, ATextThatTheFullCallLogTurnsAwayIsAcknowledgedOnlyIfAControllerG
         {{{}, {"i00"}}, 500, {}},
         {{{text('c')}}, 3000, {ARRIVED, hasText('c'), ""}},
     });
+    const std::string came = "r14000FF";
+    sim_PlayScript(
+        {
+            {{{text('a')}}, 3000, {ARRIVED, came, ""}},
+            {{{text('b')}}, 3000, {ARRIVED, came, ""}},
+            {{{}, {"i00"}}, 500, {}},
+            {{{text('c')}}, 12'000, {"p1D0", came, ""}},  // he may never ask for it
+            {{{}, {"q1"}}, 500, {"", "s" + std::string(128, 'c'), ""}},
+            {{{text('d')}}, 3000, {ARRIVED, came, ""}},
+        },
+        [](Personality& pages) { pages.set(ports_reportsMessages, 0, 0, 0); });
 }
 
 TEST(ShortData, IsNotLostBeforeItsLeadInIsOver) {

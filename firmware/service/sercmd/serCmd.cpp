@@ -116,7 +116,8 @@ SerResult serCmd_Dispatch(SerCmdLink& link, std::string_view line) {
 void dispatch(SerCmdLink& link) {
     const SerResult result = serCmd_Dispatch(link, {link.line, link.length});
     link.length = 0;
-    dmrRx_SetController(link.hasController && link.reports.messages && !link.dataMode);
+    const bool getsMessages = link.reports.messages || link.asksForMessages;
+    dmrRx_SetController(link.hasController && getsMessages && !link.dataMode);
     if (result != SER_DONE) serCmd_SendError(SER_ERROR_OF_COMMAND, result);
 }
 
@@ -296,7 +297,7 @@ void onControllerLeft(DeviceObject* device, bool isReplaced) {
     if (!self.link || self.link->device != device) return;
     SerCmdLink& link = *self.link;
     link.length = 0;
-    link.hasController = false;
+    link.hasController = link.asksForMessages = false;
     dmrRx_SetController(false);
     serCmd_LetGo(link);
     serCmd_AbandonTransmitTest();

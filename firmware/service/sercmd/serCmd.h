@@ -35,6 +35,7 @@ struct SerCmdLink {
     uint64_t lastByteMs;
     bool normalOperation;
     bool hasController;  // somebody has sent a command that was right
+    bool asksForMessages;
     bool endsWithLineFeed;
     bool correctsChecksums;  // tells the right one and goes on
     bool extended;           // takes the command w

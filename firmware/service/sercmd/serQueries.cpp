@@ -128,6 +128,7 @@ SerResult serCmd_CmdQuery(SerCmdLink& link, std::string_view payload) {
             return answer('m', INTERFACE_VERSION);
         case '1':
             if (!link.normalOperation) return SER_NOT_AVAILABLE;
+            link.asksForMessages = true;
             serCmd_SendStoredStatus(link, true);
             return SER_DONE;
         case '3':
