@@ -665,10 +665,17 @@ void listenShortly(uint32_t ms = KEY_AGAIN_MS) {
     startCycleTimer(ms);
 }
 
+// A DMR site takes it for a group whose members are all in the call that he has left, and miss it.
+bool isGroupInItsCall() {
+    return isOnDmrChannel() && self.turns.isShared && self.target.isGroup &&
+           self.leftGroup.value == trunkAddr_Join(self.target.address).value;
+}
+
 // An alarm that nobody has got is followed by a call, whatever the settings say.
 void onStatusResult(bool isDelivered) {
+    const bool isReceived = isDelivered && !isGroupInItsCall();
     const bool callFollows =
-        self.alarmSent && (!isDelivered || statusMode() == NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+        self.alarmSent && (!isReceived || statusMode() == NUMBERING_EMERGENCY_STATUS_WITH_CALL);
     if (callFollows && self.machine.state == EMERG_SEND_ALARM) barCalls(true);
     emerg_Dispatch(callFollows ? EMERG_EV_NEXT : EMERG_EV_STATUS_DONE);
 }
