@@ -139,6 +139,18 @@ TrunkedPart callsBaseAndGivesUp(const Site& site) {
     };
 }
 
+// Groups without names: all but the first group are on.
+void takeNamesAway(Personality& pages) {
+    pages.set(directoryUse_directory, 0, 0, 0);
+    for (uint16_t entry = 0; entry < 5; entry++) {
+        pages.set(selection_zone, entry, 0, 0);
+        pages.set(selection_unit, entry, 0, 101 + entry);
+        pages.set(selection_kind, entry, 0, SELECTION_KIND_CATEGORY_B);
+        pages.set(selection_category, entry, 0, 1);
+        pages.set(selection_chosen, entry, 0, entry > 0);
+    }
+}
+
 }  // namespace
 
 TEST(TrunkedKeypad, AUnitIsDialledAnswersAndIsSpokenTo) {
@@ -1470,15 +1482,19 @@ TEST(TrunkedKeypad, WhereGroupsHaveNoNamesTheirListIsForLookingChoosingAndTalkin
         EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
         user_Does("key talk up");
     };
-    Site(withNumbers).meets({looks}, [](Personality& pages) {
-        pages.set(directoryUse_directory, 0, 0, 0);
-        for (uint16_t entry = 0; entry < 5; entry++) {
-            pages.set(selection_zone, entry, 0, 0);
-            pages.set(selection_unit, entry, 0, 101 + entry);
-            pages.set(selection_kind, entry, 0, SELECTION_KIND_CATEGORY_B);
-            pages.set(selection_category, entry, 0, 1);
-            pages.set(selection_chosen, entry, 0, entry > 0);
-        }
+    Site(withNumbers).meets({looks}, takeNamesAway);
+}
+
+TEST(TrunkedKeypad, AGroupThatTheUserMayNotSwitchIsNotSaidToBeAdded) {
+    System withNumbers = DMR;
+    withNumbers.home = "Several groups";
+    const auto chooses = [](TrunkedRadio&) {
+        user_Presses("left down right");
+        EXPECT_SHOWN("This group cannot / be switched");
+    };
+    Site(withNumbers).meets({chooses}, [](Personality& pages) {
+        takeNamesAway(pages);
+        pages.set(ownUnit_maySwitchGroups, SIM_DMR, 0, 0);
     });
 }
 
