@@ -1462,6 +1462,25 @@ TEST(TrunkedKeypad, TheTalkKeyTalksInTheZoneThatItTakesFromAList) {
                     });
 }
 
+TEST(TrunkedKeypad, TheTalkKeyCallsAGroupOfAnotherZoneAsSoonAsItIsShown) {
+    Site(DMR).meets({[](TrunkedRadio&) {
+                        user_Presses("down");
+                        EXPECT_SHOWN("Group 102 / City");
+                        user_Waits(300);
+                        user_Does("key talk down");
+                        EXPECT_SHOWN("Group 102 / Country");
+                        user_Waits(1000);
+                        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+                        user_Does("key talk up");
+                    }},
+                    [](Personality& pages) {
+                        constexpr uint16_t PAIR_OF_102 = 1;
+                        pages.set(trunkZone_system, SIM_ZONE_COUNTRY, 0, SIM_DMR);
+                        pages.set(trunkPair_zone, PAIR_OF_102, 0, SIM_ZONE_COUNTRY);
+                        pages.set(trunkedHome_scroll, 0, 0, TRUNKED_HOME_SCROLL_STEP_ALL);
+                    });
+}
+
 TEST(TrunkedKeypad, WhereGroupsHaveNoNamesTheirListIsForLookingChoosingAndTalking) {
     System withNumbers = DMR;
     withNumbers.home = "Several groups";

@@ -214,7 +214,8 @@ bool isBarredOnScreen(uint32_t source) {
 // Whoever has just turned the selector talks where that leads.
 bool stepsOnHomeScreen() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
-    return sel_ReportNow(SELECTOR_ROTARY) || self.turns != self.turnsTaken || homeList_IsChoosing();
+    return sel_ReportNow(SELECTOR_ROTARY) || self.turns != self.turnsTaken ||
+           homeList_IsChoosing() || home_SeeksZone();
 }
 
 // Here the key also says whom the user talks to, and PERS must know that before it transmits:

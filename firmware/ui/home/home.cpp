@@ -542,4 +542,9 @@ void home_FlushRequest() {
     ui_DeleteTimer(&self.requestTimer);
     sendRequest();
 }
+bool home_SeeksZone() {
+    if (!home_RequestWaits() || !names_PairIsMissing()) return false;
+    home_FlushRequest();
+    return true;
+}
 bool home_RequestWaits() { return self.requestTimer && osTimer_IsRunning(self.requestTimer); }

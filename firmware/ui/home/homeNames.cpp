@@ -167,6 +167,7 @@ const char* names_ActiveTextA() {
 const char* names_ActiveTextB() {
     return self.reached.group != 0 ? self.reached.groupName : self.status.text.text;
 }
+bool names_PairIsMissing() { return self.status.pairMissing; }
 bool names_AnnounceMask() { return self.status.hasSeveralZones; }
 
 TrunkZoneKind names_Word() { return self.status.homeZoneKind; }

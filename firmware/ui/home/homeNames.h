@@ -15,6 +15,7 @@ bool names_SideAOffered();        // the user may choose a zone
 bool names_SideBOffered();        // and a group
 const char* names_ActiveTextA();  // the zone's name
 const char* names_ActiveTextB();  // the group's
+bool names_PairIsMissing();       // the zone hasn't the group
 bool names_AnnounceMask();        // there are several zones
 
 // Of the home group.
