@@ -496,6 +496,18 @@ TEST(Bluetooth, ALostDeviceDoesNotKeepTheUserFromAnother) {
     }));
 }
 
+TEST(Bluetooth, ALostDeviceThatIsTriedDoesNotCoverTheListOfAll) {
+    EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
+        choose("Headset");
+        panel("bt away Headset", 5000);
+        user_Chooses("Bluetooth/Devices");
+        for (uint32_t tenth = 0; tenth < 100; tenth++) {
+            ASSERT_NE(simPanel_Text().find("[Headset]"), std::string::npos) << simPanel_Text();
+            sim_RunFor(100);
+        }
+    }));
+}
+
 TEST(Bluetooth, ASpareHeadsetTakesThePlaceOfTheFormerOneForGood) {
     EXPECT_TRUE(sim_WithNewRadio(pages_Default(), [] {
         BtPeer spare = *btPeers_Find("Headset");

@@ -401,6 +401,8 @@ BtReport reportOf(BtActivity activity) {
         {BT_LOOKING_UP_CODE, BT_REPORT_SEEKS_CODE},
         {BT_WANTS_CODE, BT_REPORT_WANTS_CODE},
     };
+    if (self.kind == BT_KIND_LOST)
+        return BT_REPORT_NOTHING;  // its user waits for none of the tries
     for (const auto& row : rows) {
         if (row.activity == activity) return row.report;
     }
