@@ -1195,6 +1195,19 @@ TEST(Selcall, WhoAnswersWhileTheCarrierStandsBehindAnOversIdentityIsHeard) {
         });
 }
 
+TEST(Selcall, WithPriorityIsShownWhileAnotherOneRings) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 3000, {"", CALLED, OVERHEARD}},
+            {{{}, {}, {"d012346-123476"}}, 3000, {"r000300612346-12347", "p3A r021000612347", ""}},
+        },
+        [](Personality& pages) {
+            obeyAllLevels(pages);
+            pages.set(callLevel_service, 0, 0, SERVICE_WORD_PRIORITY);  // of the digit 6
+        });
+}
+
 TEST(Selcall, DisablesNoRadioWithTheDefaultPages) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,
