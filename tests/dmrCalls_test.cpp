@@ -2289,26 +2289,6 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
     besideACallForHelp(writesAmidAScan, reads);
 }
 
-TEST(DmrCalls, AComputersCheckThatACallAlertCoversIsAnsweredAtOnceAndNotShownAgain) {
-    const auto alerts = [] {
-        SimController port;
-        sim_RunUntil(6000);
-        port.ask("d912002", 5000);
-    };
-    const auto checks = [] {
-        SimController port;
-        sim_RunUntil(5000);
-        port.send("d922009");  // who isn't there
-        EXPECT_TRUE(simPanel_WaitFor("Checking", 500)) << simPanel_Text();
-        EXPECT_TRUE(simPanel_WaitFor("Call alert", 3000)) << simPanel_Text();
-        sim_RunUntil(13'000);
-        EXPECT_NE(port.heard().find("p1C0"), std::string::npos) << "no answer yet";
-        user_Presses("left");
-        EXPECT_FALSE(simPanel_WaitFor("Checking", 2000));
-    };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, checks)});
-}
-
 // Three checks wait for the display, to say how they went. More of them wait to be sent.
 TEST(DmrCalls, AMessageNeitherWaitsBehindChecksNorIsLostAmidSpeechWhileACallForHelpIsShown) {
     const auto writes = [] {

@@ -34,7 +34,7 @@ struct Request {
     uint8_t user;
     std::optional<CallRecord> shown;
     bool isHidden;  // others have been shown since
-    bool isUnseen;  // they came before its outcome, and the user hasn't asked for it
+    bool isUnseen;  // it began beneath them, and the user hasn't asked for it
     bool isSecret;
     std::optional<JobResult> outcome;
     bool isTold;  // since its user has cancelled it
@@ -70,17 +70,11 @@ bool isUsers(const Request& request) {
     return host == pers_OwnRequester().host || host == REQUESTER_UI.host;
 }
 
-void hide(Request& request) {
-    request.isHidden = true;
-    if (isUsers(request) || request.outcome) return;
-    request.isUnseen = true;
-    request.shown.reset();
-}
-
 void begin(Request& request) {
     request.user = CHANNEL_USER_NONE;
     self.running = &request;
-    if (pers_CurrentServiceData() != &request) hide(request);
+    request.isHidden = pers_CurrentServiceData() != &request;
+    request.isUnseen = request.isHidden && !isUsers(request);
 }
 
 // A transmission may end after its request.
@@ -135,7 +129,7 @@ void refuse(Requester requester, JobCode code) {
 
 ArbitrateAnswer arbitrate(bool, ServiceKind newcomer, void* data) {
     const ArbitrateAnswer answer = pers_ArbitrateForMessage(newcomer);
-    if (answer == ARBITRATE_NEST) hide(requestOf(data));
+    requestOf(data).isHidden |= answer == ARBITRATE_NEST;
     // It may have begun only as the emergency ended its user's speech.
     if (newcomer == SERVICE_EMERGENCY_CHANNEL) pers_ChanUserSendRequest(requestOf(data).user);
     return answer;
@@ -261,7 +255,9 @@ void sigCall_OnStatusStart(void* data) {
     const OutgoingStatus& status = runningStatus().status;
     // It waits for the end of others' speech. A computer's doesn't keep the display so long.
     const bool waits = dataMode_IsOn() || dataMode_IsCarrierOn(status.channel);
-    if (waits && !isUsers(request)) hide(request);
+    if (waits && !isUsers(request)) {
+        request.isHidden = request.isUnseen = true;
+    }
     const DataSendBlock block{.dataKind = DATA_STATUS,
                               .status = status.value,
                               .destination = status.number,
