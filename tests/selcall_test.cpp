@@ -1363,6 +1363,15 @@ TEST(DialTones, GoOutAsATextOrKeyByKey) {
     });
 }
 
+TEST(DialTones, AreFollowedByWhatTheirUserSays) {
+    sim_PlayScript({
+        {{{recordTones, "d1123"}}, 600, {}},
+        {{{"panel talk on"}}, 2500, {"p07"}},
+        {{{hasSent("1.2.3."), transmits(true), "panel talk off"}}, 2000, {"p08"}},
+        {{{isAtRest}}, 0, {}},
+    });
+}
+
 TEST(DialTones, GoOutWithinTheSpeechOfWhoeverTypesThem) {
     sim_PlayScript({
         {{{recordTones, "panel talk on"}}, 1000, {"p07"}},

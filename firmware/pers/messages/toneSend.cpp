@@ -6,6 +6,7 @@
 #include "pers/channel/channelHolds.h"
 #include "pers/channel/cpSend.h"
 #include "pers/emergency/emergency.h"
+#include "pers/talk/talkKeys.h"
 
 namespace {
 
@@ -17,6 +18,7 @@ constinit struct {
 void finish(ToneSendResult result) {
     toneSig_SetOnAir(false);
     std::exchange(self.ops, nullptr)->result(self.owner, result);
+    osMsg_Call<linkSlot_Replay>(TASK_ID_PERS);
 }
 
 void toneSend_OnRequestStarted(uint8_t, uintptr_t) {

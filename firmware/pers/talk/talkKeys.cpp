@@ -387,11 +387,9 @@ void begin(Key& key) {
 void linkSlot_Request(const TransmitKey& request) {
     Key& key = self.keys[request.source];
     key.requester = pers_RequesterOf(request);
-    if (toneSig_AreOnAir()) return tellEnd(key, KEY_REFUSED);
-
     const bool isFirst = std::ranges::none_of(self.keys, isDown);
     const bool othersTalk = linkSlot_AnyBusy();
-    key.isKept = self.defers || selLine_KeyWaits() || pers_MakesTalkWait();
+    key.isKept = self.defers || toneSig_AreOnAir() || selLine_KeyWaits() || pers_MakesTalkWait();
     key.pressed = !key.isKept;
     if (isFirst) tellUse(key, KEY_IN_USE);
     if (key.isKept) {
