@@ -2289,6 +2289,33 @@ TEST(DmrCalls, ApplicationsAndPortsWriteWhileACallForHelpIsStillShown) {
     besideACallForHelp(writesAmidAScan, reads);
 }
 
+TEST(DmrCalls, AnApplicationSoonLearnsHowAStatusWentThatACallAlertCovers) {
+    const auto alerts = [] {
+        SimController port;
+        sim_RunUntil(6000);
+        port.ask("d912002", 12'000);
+    };
+    const auto writes = [] {
+        SimApplication app;
+        sim_RunUntil(5000);
+        const std::string sent = app.sendStatus("dmr-unit:2009", 4);  // who isn't there
+        EXPECT_TRUE(simPanel_WaitFor("Sending a status to", 500)) << simPanel_Text();
+        EXPECT_TRUE(simPanel_WaitFor("Call alert", 3000)) << simPanel_Text();
+        sim_RunUntil(14'000);
+        EXPECT_TRUE(app.status(sent).starts_with("failed")) << app.status(sent);
+        EXPECT_EQ(simPanel_Text().find("Call alert"), 0u) << simPanel_Text();
+        const std::string next = app.sendStatus("dmr-unit:2001", 5);
+        sim_RunFor(1000);
+        EXPECT_TRUE(app.status(next).starts_with("delivered")) << app.status(next);
+        EXPECT_EQ(user_Presses("left"), "Not delivered / Cancel  Retry") << "the former one";
+    };
+    const auto asksForAnswers = [](Personality& pages) {
+        pages.set(profile_statusAnswer, SIM_DMR_PROFILE, 0, 1);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alerts),
+               simDmr_Radio(SIM_DMR_DIRECT, writes, asksForAnswers)});
+}
+
 // Three checks wait for the display, to say how they went. More of them wait to be sent.
 TEST(DmrCalls, AMessageNeitherWaitsBehindChecksNorIsLostAmidSpeechWhileACallForHelpIsShown) {
     const auto writes = [] {

@@ -251,7 +251,6 @@ void statusMsg_OnCallSetup(const CallNotice& notice) {
 
 void statusMsg_OnCallState(const JobNotice& notice) {
     if (!api_IsFor(API_HOST_MESSAGES, notice) || !api_IsUnderWay(self.sent.state)) return;
-    if (notice.result.value != 0) return;  // a secret one's DialAnswer has come before
     const uint32_t code = notice.result.code;
     if (notice.result.jobClass == JOB_FAILED || code == JOB_NOT_ANSWERED || code == JOB_CANCELLED) {
         keepState(MESSAGE_FAILED);

@@ -99,12 +99,14 @@ void setOutcome(Request& request, JobClass jobClass, JobCode code) {
     request.outcome = {jobClass, code, isSecret};
     if (request.isUnseen) tellAnswer(request, *request.outcome);
     constexpr uint8_t HOST_APPLICATION = 6;
-    if (!isSecret || request.isTold || request.requester.host != HOST_APPLICATION) return;
+    const bool waits = isSecret || request.isHidden;
+    if (!waits || request.isTold || request.requester.host != HOST_APPLICATION) return;
     const bool isSent = jobClass == JOB_CLEARED && code != JOB_CANCELLED;
     pers_PostRequest1c3d(request.requester,
                          DialAnswer{.tag = DialAnswer::HOW_IT_ENDED,
                                     .isOfMessage = true,
                                     .result = isSent ? TRUNK_STATUS_SENT : TRUNK_REFUSED});
+    request.requester = pers_OwnRequester();  // what follows is for the display
 }
 void end(uint8_t user, Indication indication) {
     if (isRunning(user)) pers_TellService(self.running->serviceKind, indication);
