@@ -67,7 +67,8 @@ enum ListType : uint32_t {
 
 constexpr uint8_t LIST_NO_SLOT = 255;
 constexpr uint16_t LIST_MOST_ROWS = 5;
-constexpr uint32_t LIST_CONTACTS_WITH_ALL = 6;  // option: a first row without text, with value 1
+constexpr uint32_t LIST_CONTACTS_WITH_ALL = 6;    // option: a first row without text, with value 1
+constexpr uint32_t LIST_CONTACTS_BEHIND_ALL = 7;  // the same, but the cursor begins on a contact
 
 // Sends a request in the name of a client, which both of its addresses name.
 template <class M>

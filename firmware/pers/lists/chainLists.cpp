@@ -493,7 +493,10 @@ void listProv_RegisterKeyedChain(const ListKey& key, const ListOpenRequest& requ
     const uint16_t root = contacts ? dbGet_ProfileOf(request.channel, profile_contactRoot) : NONE;
     auto* list =
         newChain<ContactList>(firstUnder(contactRoot_head, root), self.contact.in(contacts));
-    if (request.option == LIST_CONTACTS_WITH_ALL) dbList_AddExtraItem(*list, 1);
+    const uint16_t contact = list->position;
+    const bool beginsOnContact = request.option == LIST_CONTACTS_BEHIND_ALL;
+    if (beginsOnContact || request.option == LIST_CONTACTS_WITH_ALL) dbList_AddExtraItem(*list, 1);
+    if (beginsOnContact && contact != 0) list->position = contact;
     if (contacts != 0) list->ownUnit = dbGet_OwnNumber(request.channel);
     list_SetSlotProvider(key, request.wraps, {list, &plainOps});
 }

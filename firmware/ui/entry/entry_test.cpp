@@ -182,8 +182,9 @@ TEST(TextEntry, ATextCanGoToEverybodyWhereTheProfileSaysSo) {
     const auto writer = [] {
         user_Chooses("Texts/New text");
         user_Presses("4 4 3 3 9 9 9 right");
-        EXPECT_EQ(user_Chooses("Send"),
-                  "Send to / [Everybody] / Unit 2002 / Unit 2003 / Back  Send");
+        EXPECT_NE(user_Chooses("Send").find("[Unit 2002]"), std::string::npos)
+            << "whoever chooses quickly writes to all: " << simPanel_Text();
+        EXPECT_EQ(user_Presses("up"), "Send to / [Everybody] / Unit 2002 / Unit 2003 / Back  Send");
         user_Presses("right");
         EXPECT_EQ(user_Waits(5000), DMR_HOME);
     };

@@ -584,7 +584,7 @@ bool msgEntry_ChooseDestination(ChannelEntry channel) {
         return false;
     } else if (uiState_SelectionMode()) {
         screen_OpenNow(nullptr, SCREEN_TEXT_TO,
-                       target == TEXT_TARGET_UNIT ? 0 : LIST_CONTACTS_WITH_ALL);
+                       target == TEXT_TARGET_UNIT ? 0 : LIST_CONTACTS_BEHIND_ALL);
     } else {
         msgEntry_OpenNumberEntry();
     }
