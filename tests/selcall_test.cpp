@@ -17,6 +17,7 @@
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/talk/monitorLevel.h"
+#include "pers/talk/publicAddress.h"
 #include "platform/crashDump.h"
 #include "platform/osClock.h"
 #include "settings/calls.h"
@@ -1369,6 +1370,16 @@ TEST(DialTones, AreFollowedByWhatTheirUserSays) {
         {{{"panel talk on"}}, 2500, {"p07"}},
         {{{hasSent("1.2.3."), transmits(true), "panel talk off"}}, 2000, {"p08"}},
         {{{isAtRest}}, 0, {}},
+    });
+}
+
+TEST(DialTones, KeepNoWordsOfAPublicAddressForTheAir) {
+    const auto begins = [] { osMsg_PostCall(TASK_ID_PERS, linkSlot_ToggleExclusive); };
+    sim_PlayScript({
+        {{{recordTones, "d1123"}}, 400, {}},
+        {{{begins}}, 200, {}},
+        {{{"panel talk on"}}, 2500, {}},
+        {{{hasSent("1.2.3."), isAtRest, "panel talk off"}}, 0, {}},
     });
 }
 

@@ -425,6 +425,11 @@ void linkSlot_Terminate(Key& key) {
     }
 }
 
+// During public address. Tones that are going out come first.
+bool speaksOutside(const Key& key) {
+    return !isBusy(key) && !toneSig_AreOnAir() && linkSlot_PressPublic(key.index);
+}
+
 void release(Key& key) {
     const bool wasKept = std::exchange(key.isKept, false);
     if (!std::exchange(key.pressed, false) && !wasKept) return;
@@ -461,7 +466,7 @@ void onKey(const TransmitKey& request) {
     } else if (!btReq_CheckBluetoothLink()) {
         return;
     }
-    if (!isBusy(key) && !toneSig_AreOnAir() && linkSlot_PressPublic(request.source)) return;
+    if (speaksOutside(key)) return;
     linkSlot_Request(request);
 }
 
@@ -514,8 +519,8 @@ void linkSlot_LoadConfiguration() {
 void linkSlot_Replay() {
     pers_ReplaySerialTalk();
     if (self.defers) return;
-    for (const Key& key : self.keys) {
-        if (key.isKept) linkSlot_Request(key.kept);
+    for (Key& key : self.keys) {
+        if (key.isKept) speaksOutside(key) ? release(key) : linkSlot_Request(key.kept);
     }
 }
 
