@@ -16,6 +16,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
+#include "pers/interface/keyMessages.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/publicAddress.h"
 #include "platform/crashDump.h"
@@ -1390,6 +1391,22 @@ TEST(DialTones, GoOutWithinTheSpeechOfWhoeverTypesThem) {
         {{{toneKey(0), toneKey('5')}}, 300, {}},
         {{{toneKey(0)}}, 3000, {}},
         {{{hasSent("4.5."), transmits(true), "panel talk off"}}, 2000, {"p08"}},
+        {{{isAtRest}}, 0, {}},
+    });
+}
+
+TEST(DialTones, LeaveATalkKeyDownThatIsHeldByVoiceToo) {
+    const auto voice = [](bool speaks) {
+        return [speaks] {
+            pers_Post(
+                TransmitKey{.pressed = speaks, .source = TALK_KEY_ACCESSORY, .secondSwitch = 1});
+        };
+    };
+    sim_PlayScript({
+        {{{"panel talk on"}}, 1000, {"p07"}},
+        {{{toneKey('4')}}, 300, {}},
+        {{{voice(true)}}, 200, {}},
+        {{{voice(false), "panel talk off", toneKey(0)}}, 3000, {"p08"}},
         {{{isAtRest}}, 0, {}},
     });
 }

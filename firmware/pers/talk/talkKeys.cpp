@@ -390,7 +390,7 @@ void linkSlot_Request(const TransmitKey& request) {
     const bool isFirst = std::ranges::none_of(self.keys, isDown);
     const bool othersTalk = linkSlot_AnyBusy();
     key.isKept = self.defers || toneSig_AreOnAir() || selLine_KeyWaits() || pers_MakesTalkWait();
-    key.pressed = !key.isKept;
+    key.pressed |= !key.isKept;
     if (isFirst) tellUse(key, KEY_IN_USE);
     if (key.isKept) {
         key.kept = request;
@@ -432,14 +432,15 @@ bool speaksOutside(const Key& key) {
 
 void release(Key& key) {
     const bool wasKept = std::exchange(key.isKept, false);
-    if (!std::exchange(key.pressed, false) && !wasKept) return;
+    const bool wasPressed = std::exchange(key.pressed, false);
+    if (!wasPressed && !wasKept) return;
     endTest(key);
     if (key.state == KEY_TRANSMITS && setting(key, transmitKey_action) == KEY_TAKES_CALL) {
         persScan_OnTalkOver();
     }
     linkSlot_Terminate(key);
     if (std::ranges::none_of(self.keys, isDown)) tellUse(key, KEY_FREE);
-    if (wasKept) return;
+    if (!wasPressed) return;
     if (setting(key, transmitKey_switchesOutput)) setOutput(OUTPUT_FN_TALK_KEY, false);
     if (!linkSlot_AnyBusy()) osMsg_SendEvent(TASK_ID_PERS, NOTICE_TALK_ENDED);
 }
