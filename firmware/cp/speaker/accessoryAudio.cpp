@@ -241,12 +241,12 @@ void engageIfSpeaking() {
 
 void accRoute_On(TalkAudio outputMode) {
     audioArb_SetRequest(AUDIO_MICROPHONE, true);
-    radioSvc_ApplyOutputMode(outputMode);
+    radioSvc_SetClientMode(outputMode);
     audioRoute_AltInputEnable();
     audioRoute_Apply();
 }
 void accRoute_Off() {
-    radioSvc_SelectProfile(radioSvc_ProfileIndex());
+    radioSvc_SetClientMode({});
     audioRoute_AltInputDisable();
     audioRoute_Apply();
     audioArb_SetRequest(AUDIO_MICROPHONE, false);

@@ -110,7 +110,7 @@ TEST(AccessoryAudio, MayLeaveWhileAnAlertTakesItsPlace) {
     EXPECT_EQ(accClientA_Value(), 5u);
 }
 
-TEST(AccessoryAudio, LeavesSpeechItsOwnWayAfterAClient) {
+TEST(AccessoryAudio, LeavesSpeechTheWayThatWasChosenForIt) {
     RunningCp radio;
     radio.Start();
     radio.Select(1);
@@ -123,6 +123,8 @@ TEST(AccessoryAudio, LeavesSpeechItsOwnWayAfterAClient) {
         {[] { accClientB_Register(AUDIO_OF_ACCESSORY, false, client<'b'>); }, 1},
         {[] { radioSvc_PostApplyMode(AUDIO_OF_OTHER); }, 3},  // for a call for help
         {[] { accClientB_Unregister(client<'b'>); }, 3},
+        {[] { accRoute_PostOn(AUDIO_OF_ACCESSORY); }, 1},  // public address
+        {[] { accRoute_PostOff(); }, 3},
     };
     for (const auto& step : steps) {
         SCOPED_TRACE(&step - steps);
