@@ -126,10 +126,23 @@ struct NeighbourRequest : PersMessage {  // the user wants to see the sites arou
 
 // --- Answers and notices
 
+enum TrunkSelectKind : uint32_t {  // what was switched, or was to be selected
+    TRUNK_SWITCHES_ENTRY = 0,
+    TRUNK_SWITCHES_ALL = 2,
+    TRUNK_SELECTS_ENTRY = 5,
+};
+enum TrunkSelectCode : uint32_t {
+    TRUNK_SELECT_DONE,
+    TRUNK_SELECT_IS_FIXED,
+    TRUNK_SELECT_IS_FROM_SYSTEM,
+    TRUNK_SELECT_IS_HOME,  // or its user may not leave his zone or group for it
+    TRUNK_SELECT_LIST_FULL,
+    TRUNK_SELECT_REFUSED,
+};
 struct TrunkSelectResult : PersMessage {
     static constexpr uint16_t ID = 0x1CD3;
-    uint32_t resultKind;  // 0: an entry was switched; 2: its priority; 5: one was to be selected
-    uint32_t code;        // 0: done; 1 to 3: it can't be switched; 4: the list is full; 5: refused
+    TrunkSelectKind resultKind;
+    TrunkSelectCode code;
     bool on;
 };
 struct TrunkListShown : PersMessage {  // a function key opens the selection list, or closes it

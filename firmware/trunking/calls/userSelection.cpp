@@ -14,16 +14,6 @@
 
 namespace {
 
-enum ResultKind : uint32_t { RESULT_OF_ENTRY = 0, RESULT_OF_ALL = 2, RESULT_OF_SELECTION = 5 };
-enum ResultCode : uint32_t {
-    CODE_DONE,
-    CODE_IS_FIXED,
-    CODE_IS_FROM_SYSTEM,
-    CODE_IS_HOME,
-    CODE_LIST_FULL,
-    CODE_REFUSED,
-};
-
 struct DialList {  // the zones that the radio has been assigned
     bool active;
     HomeMode mode;
@@ -53,7 +43,7 @@ bool isOpenToChoice(TrkPair pair) {
            (trkDir_MultipleB() || pair.group == current.group);
 }
 
-void trkUi_PostNotice1cd3(ResultKind kind, ResultCode code, bool on) {
+void trkUi_PostNotice1cd3(TrunkSelectKind kind, TrunkSelectCode code, bool on) {
     pers_PostFor(REQUESTER_LISTS, TrunkSelectResult{.resultKind = kind, .code = code, .on = on});
 }
 
@@ -70,12 +60,12 @@ void trkUi_PostCallRequest(const TrunkSelectRequest& request) {
                            .category = request.entry, .set = on, .exclusive = request.exclusive});
     }
 
-    ResultCode code = CODE_REFUSED;
-    if (flags & TRK_ROW_HOME) code = on ? CODE_DONE : CODE_IS_HOME;
-    if (flags & TRK_ROW_FROM_SYSTEM) code = CODE_IS_FROM_SYSTEM;
-    if (flags & TRK_ROW_FIXED) code = on ? CODE_DONE : CODE_IS_FIXED;
-    if (flags & (TRK_ROW_SWITCHABLE | TRK_ROW_OVERRIDE)) code = CODE_DONE;
-    if (code != CODE_DONE)
+    TrunkSelectCode code = TRUNK_SELECT_REFUSED;
+    if (flags & TRK_ROW_HOME) code = on ? TRUNK_SELECT_DONE : TRUNK_SELECT_IS_HOME;
+    if (flags & TRK_ROW_FROM_SYSTEM) code = TRUNK_SELECT_IS_FROM_SYSTEM;
+    if (flags & TRK_ROW_FIXED) code = on ? TRUNK_SELECT_DONE : TRUNK_SELECT_IS_FIXED;
+    if (flags & (TRK_ROW_SWITCHABLE | TRK_ROW_OVERRIDE)) code = TRUNK_SELECT_DONE;
+    if (code != TRUNK_SELECT_DONE)
         return pers_PostFor(requester, TrunkSelectResult{.code = code, .on = on});
     pers_PostFor(requester, SelectionChoose{.index = request.entry,
                                             .set = on,
@@ -148,7 +138,7 @@ using MaybeSelection = std::optional<Selection>;
 MaybeSelection selectEntry(uint8_t entry) {
     const TrkPair pair = pairOfEntry(entry, true);
     if (isOpenToChoice(pair)) return Selection{SEL_OP_SELECT, SELECTION_HOME, pair};
-    trkUi_PostNotice1cd3(RESULT_OF_SELECTION, CODE_IS_HOME, false);
+    trkUi_PostNotice1cd3(TRUNK_SELECTS_ENTRY, TRUNK_SELECT_IS_HOME, false);
     return {};
 }
 
@@ -354,21 +344,27 @@ void trkUi_OnSelectRequest(const TrunkSelectRequest& request) {
 void trkUi_OnCallState(const SelectionReply& reply) {
     constexpr struct Answer {
         SelectionOp op;
-        ResultKind kind;
+        TrunkSelectKind kind;
         bool on;
     } answers[] = {
-        {SEL_OP_SELECT, RESULT_OF_ENTRY, false},       {SEL_OP_ADD, RESULT_OF_ENTRY, true},
-        {SEL_OP_PRIORITY, RESULT_OF_ENTRY, true},      {SEL_OP_ENTRY_ON, RESULT_OF_ENTRY, true},
-        {SEL_OP_ENTRY_OFF, RESULT_OF_ENTRY, false},    {SEL_OP_CATEGORY_ON, RESULT_OF_ENTRY, false},
-        {SEL_OP_CATEGORY_OFF, RESULT_OF_ENTRY, false}, {SEL_OP_ALL_ON, RESULT_OF_ALL, true},
-        {SEL_OP_ALL_OFF, RESULT_OF_ALL, false},        {SEL_OP_ADD_PAIR, RESULT_OF_ENTRY, true},
+        {SEL_OP_SELECT, TRUNK_SWITCHES_ENTRY, false},
+        {SEL_OP_ADD, TRUNK_SWITCHES_ENTRY, true},
+        {SEL_OP_PRIORITY, TRUNK_SWITCHES_ENTRY, true},
+        {SEL_OP_ENTRY_ON, TRUNK_SWITCHES_ENTRY, true},
+        {SEL_OP_ENTRY_OFF, TRUNK_SWITCHES_ENTRY, false},
+        {SEL_OP_CATEGORY_ON, TRUNK_SWITCHES_ENTRY, false},
+        {SEL_OP_CATEGORY_OFF, TRUNK_SWITCHES_ENTRY, false},
+        {SEL_OP_ALL_ON, TRUNK_SWITCHES_ALL, true},
+        {SEL_OP_ALL_OFF, TRUNK_SWITCHES_ALL, false},
+        {SEL_OP_ADD_PAIR, TRUNK_SWITCHES_ENTRY, true},
     };
-    ResultCode code = CODE_REFUSED;
-    if (reply.result == SEL_DONE || reply.result == SEL_CHANGE_PENDING) code = CODE_DONE;
+    TrunkSelectCode code = TRUNK_SELECT_REFUSED;
+    if (reply.result == SEL_DONE || reply.result == SEL_CHANGE_PENDING) code = TRUNK_SELECT_DONE;
     if (reply.result == SEL_FULL || (reply.result == SEL_REFUSED && reply.op == SEL_OP_ADD_PAIR))
-        code = CODE_LIST_FULL;
+        code = TRUNK_SELECT_LIST_FULL;
     const Answer* answer = std::ranges::find(answers, reply.op, &Answer::op);
-    if (answer == std::end(answers) || (reply.op == SEL_OP_SELECT && code == CODE_DONE)) return;
+    if (answer == std::end(answers) || (reply.op == SEL_OP_SELECT && code == TRUNK_SELECT_DONE))
+        return;
     trkUi_PostNotice1cd3(answer->kind, code, answer->on);
 }
 

@@ -247,17 +247,16 @@ void onDialRefusal(const DialRefusal& refusal) {
 }
 
 void home_OnResult(const TrunkSelectResult& result) {
-    constexpr uint32_t SWITCHED = 0, PRIORITY = 2, SELECTED = 5;
-    constexpr uint32_t DONE = 0, NOT_THERE = 3, FULL = 4;
-    if (result.code == FULL) return uiEvt_RejectWithText(TEXT_NO_ROOM_FOR_GROUP);
-    if (result.resultKind == PRIORITY) {
-        popup_ShowText(result.on ? TEXT_GROUP_SCAN_ON : TEXT_GROUP_SCAN_OFF);
-    } else if (result.resultKind == SWITCHED && result.code != DONE) {
-        uiEvt_RejectWithText(TEXT_GROUP_NOT_SWITCHABLE);
-    } else if (result.resultKind == SWITCHED) {
-        popup_ShowText(result.on ? TEXT_GROUP_ADDED : TEXT_GROUP_REMOVED);
-    } else if (result.resultKind == SELECTED && result.code == NOT_THERE) {
-        uiEvt_RejectWithText(TEXT_GROUP_NOT_AVAILABLE);
+    if (result.code == TRUNK_SELECT_LIST_FULL) return uiEvt_RejectWithText(TEXT_NO_ROOM_FOR_GROUP);
+    switch (result.resultKind) {
+        case TRUNK_SWITCHES_ALL:
+            return popup_ShowText(result.on ? TEXT_GROUP_SCAN_ON : TEXT_GROUP_SCAN_OFF);
+        case TRUNK_SWITCHES_ENTRY:
+            if (result.code != TRUNK_SELECT_DONE)
+                return uiEvt_RejectWithText(TEXT_GROUP_NOT_SWITCHABLE);
+            return popup_ShowText(result.on ? TEXT_GROUP_ADDED : TEXT_GROUP_REMOVED);
+        case TRUNK_SELECTS_ENTRY:
+            if (result.code == TRUNK_SELECT_IS_HOME) uiEvt_RejectWithText(TEXT_GROUP_NOT_AVAILABLE);
     }
 }
 

@@ -149,7 +149,8 @@ bool msgPage_MessageEvents(const PwEvent& event) {
         return true;
     }
     const auto* result = page_MessageOf<TrunkSelectResult>(event);
-    return result && result->resultKind == 0 && result->code == 0;
+    return result && result->resultKind == TRUNK_SWITCHES_ENTRY &&
+           result->code == TRUNK_SELECT_DONE;
 }
 
 // --- Zones and groups
