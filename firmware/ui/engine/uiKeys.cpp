@@ -215,7 +215,7 @@ bool isBarredOnScreen(uint32_t source) {
 bool stepsOnHomeScreen() {
     if (!screen_IsUiRunning() || mmi_GetState() != MMI_OPERATING) return false;
     return sel_ReportNow(SELECTOR_ROTARY) || self.turns != self.turnsTaken ||
-           homeList_IsChoosing() || home_SeeksZone();
+           homeList_IsChoosing() || home_SeekZoneNow();
 }
 
 // Here the key also says whom the user talks to, and PERS must know that before it transmits:

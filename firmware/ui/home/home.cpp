@@ -541,7 +541,7 @@ void home_FlushRequest() {
     ui_DeleteTimer(&self.requestTimer);
     sendRequest();
 }
-bool home_SeeksZone() {
+bool home_SeekZoneNow() {
     if (!home_RequestWaits() || !names_PairIsMissing()) return false;
     home_FlushRequest();
     return true;

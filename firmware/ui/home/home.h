@@ -46,5 +46,5 @@ bool home_IdleTimerRunning();
 // When the user has stopped scrolling, PERS is to make a pair of zone and group that exists.
 void home_DeferRequestB(uint32_t delay);
 void home_FlushRequest();
-bool home_SeeksZone();  // he has come to a group that his zone lacks: it is done at once
+bool home_SeekZoneNow();  // false: his zone has the group, or nothing waits
 bool home_RequestWaits();
