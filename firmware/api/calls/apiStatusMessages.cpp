@@ -20,6 +20,8 @@
 
 namespace {
 
+static_assert(uint8_t{API_HOST_MESSAGES} == DialAnswer::HOST_OF_MESSAGES);
+
 constexpr std::string_view CAPABILITIES = "status-msg/v0", SEND = "status-msg/v0/messages/send",
                            RECEIVED = "status-msg/v0/messages/received",
                            LATEST = "status-msg/v0/messages/received/latest";

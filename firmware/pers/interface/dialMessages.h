@@ -36,7 +36,8 @@ struct DialRequest : PersMessage {
 };
 struct DialAnswer : PersMessage {
     static constexpr uint16_t ID = 0x1C3D;
-    static constexpr uint8_t HOW_IT_ENDED = 255;  // as tag: of a request that had been accepted
+    static constexpr uint8_t HOW_IT_ENDED = 255;    // as tag: of a request that had been accepted
+    static constexpr uint8_t HOST_OF_MESSAGES = 6;  // an application's, for texts and statuses
     uint8_t tag;
     bool isOfMessage;  // which had been accepted: a text or a status
     uint32_t result;

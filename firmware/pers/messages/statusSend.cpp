@@ -91,6 +91,14 @@ void tellAnswer(const Request& request, const JobResult& outcome) {
     }
 }
 
+void tellApplication(Requester application, const JobResult& outcome) {
+    const bool isSent = outcome.jobClass == JOB_CLEARED && outcome.code != JOB_CANCELLED;
+    pers_PostRequest1c3d(application,
+                         DialAnswer{.tag = DialAnswer::HOW_IT_ENDED,
+                                    .isOfMessage = true,
+                                    .result = isSent ? TRUNK_STATUS_SENT : TRUNK_REFUSED});
+}
+
 // The first one counts. The user isn't told how it went with what he hasn't seen begin, but others
 // who have asked for it needn't wait for the display.
 void setOutcome(Request& request, JobClass jobClass, JobCode code) {
@@ -98,15 +106,11 @@ void setOutcome(Request& request, JobClass jobClass, JobCode code) {
     const bool isSecret = request.isSecret || request.isUnseen;
     request.outcome = {jobClass, code, isSecret};
     if (request.isUnseen) tellAnswer(request, *request.outcome);
-    constexpr uint8_t HOST_APPLICATION = 6;
-    const bool waits = isSecret || request.isHidden;
-    if (!waits || request.isTold || request.requester.host != HOST_APPLICATION) return;
-    const bool isSent = jobClass == JOB_CLEARED && code != JOB_CANCELLED;
-    pers_PostRequest1c3d(request.requester,
-                         DialAnswer{.tag = DialAnswer::HOW_IT_ENDED,
-                                    .isOfMessage = true,
-                                    .result = isSent ? TRUNK_STATUS_SENT : TRUNK_REFUSED});
-    request.requester = pers_OwnRequester();  // what follows is for the display
+    const bool isApplications = request.requester.host == DialAnswer::HOST_OF_MESSAGES;
+    if (isApplications && (isSecret || request.isHidden) && !request.isTold) {
+        tellApplication(request.requester, *request.outcome);
+        request.requester = pers_OwnRequester();  // what follows is for the display
+    }
 }
 void end(uint8_t user, Indication indication) {
     if (isRunning(user)) pers_TellService(self.running->serviceKind, indication);
