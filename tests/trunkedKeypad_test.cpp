@@ -1504,16 +1504,21 @@ TEST(TrunkedKeypad, WhereGroupsHaveNoNamesTheirListIsForLookingChoosingAndTalkin
     Site(withNumbers).meets({looks}, takeNamesAway);
 }
 
-TEST(TrunkedKeypad, AGroupThatTheUserMayNotSwitchIsNotSaidToBeAdded) {
+TEST(TrunkedKeypad, GroupsThatTheUserMayNotSwitchAreNotSaidToBeAdded) {
     System withNumbers = DMR;
     withNumbers.home = "Several groups";
     const auto chooses = [](TrunkedRadio&) {
         user_Presses("left down right");
         EXPECT_SHOWN("This group cannot / be switched");
+        user_Waits(5000);
+        EXPECT_EQ(user_Chooses("My groups"), "Listen to all / groups? / No  Yes");
+        EXPECT_EQ(user_Presses("right"), "Not available / Clear");
     };
     Site(withNumbers).meets({chooses}, [](Personality& pages) {
+        constexpr uint16_t MY_GROUPS = 4;
         takeNamesAway(pages);
         pages.set(ownUnit_maySwitchGroups, SIM_DMR, 0, 0);
+        pages.set(menuRow_screen, MY_GROUPS, 0, SCREEN_ALL_GROUPS_ON);
     });
 }
 

@@ -250,6 +250,7 @@ void home_OnResult(const TrunkSelectResult& result) {
     if (result.code == TRUNK_SELECT_LIST_FULL) return uiEvt_RejectWithText(TEXT_NO_ROOM_FOR_GROUP);
     switch (result.resultKind) {
         case TRUNK_SWITCHES_ALL:
+            if (result.code != TRUNK_SELECT_DONE) return uiEvt_RejectWithText(TEXT_NOT_AVAILABLE);
             return popup_ShowText(result.on ? TEXT_GROUP_SCAN_ON : TEXT_GROUP_SCAN_OFF);
         case TRUNK_SWITCHES_ENTRY:
             if (result.code != TRUNK_SELECT_DONE)
