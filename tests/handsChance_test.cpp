@@ -150,15 +150,6 @@ std::string heard() {
     return latest;
 }
 
-// As the DSP has been told; only some of it can be heard here.
-std::string routes() {
-    const DspCommand& list = dspChip_Last(DSP_COMMAND_ROUTES);
-    std::string text;
-    for (size_t i = 0; i < dspChip_Word(list, 0); i++)
-        text += std::to_string(dspChip_Word(list, 1, i)) + " ";
-    return text;
-}
-
 std::string examine(User& user) {
     std::string noticed;
     for (const char* channel : {"g010001", "g010005"}) {
@@ -171,7 +162,8 @@ std::string examine(User& user) {
         for (uint32_t source = 0; source < TALK_KEYS; source++) {
             user.key(source, true);
             sim_RunFor(3000);
-            noticed += rfBlock_OnAir().keyed ? "talks by " + routes() : "is silent, ";
+            // The way of his voice in the DSP, of which only some can be heard here.
+            noticed += rfBlock_OnAir().keyed ? "talks by " + dspChip_Routes() : "is silent, ";
             user.key(source, false);
             sim_RunFor(4000);
             noticed += rfBlock_OnAir().keyed ? "for ever\n" : "listens\n";

@@ -373,6 +373,14 @@ void dspChip_PowerOn() { dspMailbox_PowerOn(onMessage); }
 
 const DspCommand& dspChip_Last(uint16_t id) { return self.last[id]; }
 
+std::string dspChip_Routes() {
+    const DspCommand& list = dspChip_Last(DSP_COMMAND_ROUTES);
+    std::string text;
+    for (size_t i = 0; i < dspChip_Word(list, 0); i++)
+        text += std::to_string(dspChip_Word(list, 1, i)) + " ";
+    return text;
+}
+
 bool dspChip_IsRouted(uint8_t sink) {
     const DspCommand& routes = dspChip_Last(DSP_COMMAND_ROUTES);
     const uint16_t count = dspChip_Word(routes, 0);

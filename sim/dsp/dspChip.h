@@ -110,7 +110,8 @@ constexpr uint8_t DSP_SINK_OF_RECEIVER = 23, DSP_SINK_OF_MICROPHONE = 31;
 
 void dspChip_PowerOn();
 const DspCommand& dspChip_Last(uint16_t id);  // the latest command of this number
-bool dspChip_IsRouted(uint8_t sink);          // by the latest list of routes
+std::string dspChip_Routes();                 // the latest list of routes, in numbers
+bool dspChip_IsRouted(uint8_t sink);          // by that list
 
 void dspChip_Report(uint8_t event, const void* payload, size_t length);
 template <class... Words>

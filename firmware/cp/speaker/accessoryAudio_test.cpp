@@ -32,14 +32,6 @@ std::string after(void (*action)()) {
 
 int playingMode() { return dspChip_Word(dspChip_Last(120), 0); }
 
-std::string routes() {
-    const DspCommand& list = dspChip_Last(DSP_COMMAND_ROUTES);
-    std::string text;
-    for (size_t i = 0; i < dspChip_Word(list, 0); i++)
-        text += std::to_string(dspChip_Word(list, 1, i)) + " ";
-    return text;
-}
-
 constexpr void (*uses[])() = {
     [] { accClientA_Register(4, client<'a'>); },
     [] { accClientB_Register(AUDIO_OF_RADIO, false, client<'b'>); },
@@ -142,7 +134,7 @@ TEST(AccessoryAudio, IsAsBeforeAfterAnyUse) {
                       radio.Select(1);
                       after([] { accRoute_PostOn(AUDIO_OF_RADIO); });
                       after([] { accRoute_PostOff(); });
-                      const std::string before = routes();
+                      const std::string before = dspChip_Routes();
                       for (int i = 0; i < 200; i++) {
                           using Actions = std::span<void (*const)()>;
                           const Actions actions = chance() % 2 ? Actions(uses) : Actions(ends);
@@ -151,7 +143,7 @@ TEST(AccessoryAudio, IsAsBeforeAfterAnyUse) {
                       }
                       for (const auto end : ends) after(end);
                       EXPECT_TRUE(audioArb_IsIdle());
-                      EXPECT_EQ(routes(), before);
+                      EXPECT_EQ(dspChip_Routes(), before);
                       EXPECT_EQ(playingMode(), 0);
                   }));
     });
