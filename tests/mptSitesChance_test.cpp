@@ -225,8 +225,8 @@ void mixProtocols(Personality& pages) {
     }
 }
 
-void play(uint32_t seed, const char* otherKind, bool beginsThere, const PagesChange& change) {
-    const Scene scene = sceneOf(seed);
+void play(const Scene& scene, const char* otherKind, bool beginsThere, const PagesChange& change,
+          uint32_t seed = 1) {
     SCOPED_TRACE(scene.text() + (beginsThere ? ", from " : ", to ") + otherKind);
     const FleetMemory<Noted> memory(RADIOS);
     Noted* all = memory.records;
@@ -248,9 +248,20 @@ void play(uint32_t seed, const char* otherKind, bool beginsThere, const PagesCha
 }  // namespace
 
 TEST(MptSitesChance, WhoeverAsksAsHisSiteIsLostIsHeardAtTheNextOne) {
-    sim_PlaySeeds(3, [](uint32_t seed) { play(seed, "mpt", false, {}); });
+    sim_PlaySeeds(3, [](uint32_t seed) { play(sceneOf(seed), "mpt", false, {}, seed); });
 }
 
 TEST(MptSitesChance, WhoeverAsksAsHisSiteIsLostIsHeardAtOneOfTheOtherProtocol) {
-    sim_PlaySeeds(3, [](uint32_t seed) { play(seed, "dmr", seed % 2, mixProtocols); });
+    sim_PlaySeeds(3,
+                  [](uint32_t seed) { play(sceneOf(seed), "dmr", seed % 2, mixProtocols, seed); });
+}
+
+TEST(MptSitesChance, WhoseAlarmIsLostWithADmrSiteCallsForHelpAtTheNextOne) {
+    const auto withStatus = [](Personality& pages) {
+        mixProtocols(pages);
+        pages.set(numbering_emergencyStatus, SIM_MPT, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+    };
+    const Scene scene{
+        .asks = 1, .wishes = {{ASKS_HELP, 12'250}, {}}, .lostMs = 12'300, .backMs = 21'000};
+    play(scene, "dmr", true, withStatus);
 }

@@ -185,6 +185,9 @@ void attempt() {
 
 void waitForNext() {
     stopTimer();
+    // The last signalling had begun it, and this one doesn't know it.
+    const bool isForgotten = !self.isAnswered && tcfg_GetCallPhase() == CALL_PHASE_OUTGOING;
+    if (isForgotten) tellEnd(TRUNK_EVENT_FAILED, TERM_CLEAR_UNSPECIFIED);
     if (self.attemptsLeft == 0) return finish(ON_REFUSAL, TRUNK_ACTIVITY_FAILED);
     osTimer_Start(self.timer, self.current->retryIntervalSeconds * 1000);
 }
