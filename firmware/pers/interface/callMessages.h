@@ -140,6 +140,7 @@ enum JobCode : uint32_t {  // of calls on conventional channels
     JOB_CALL_MISSED = 35,
 };
 struct JobResult {
+    static constexpr uint32_t SECRET = 1;  // as value of a sent message: the display says nothing
     JobClass jobClass;
     uint32_t code;
     uint32_t value;

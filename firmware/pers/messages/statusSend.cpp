@@ -104,7 +104,7 @@ void tellApplication(Requester application, const JobResult& outcome) {
 void setOutcome(Request& request, JobClass jobClass, JobCode code) {
     if (request.outcome) return;
     const bool isSecret = request.isSecret || request.isUnseen;
-    request.outcome = {jobClass, code, isSecret};
+    request.outcome = {jobClass, code, isSecret ? JobResult::SECRET : 0};
     if (request.isUnseen) tellAnswer(request, *request.outcome);
     const bool isApplications = request.requester.host == DialAnswer::HOST_OF_MESSAGES;
     if (isApplications && (isSecret || request.isHidden) && !request.isTold) {

@@ -461,7 +461,6 @@ void dlg_ShowCallStatus(const CallRecord& call) {
 }
 
 void dlg_ShowCallResult(const JobResult& result) {
-    constexpr uint32_t SECRET = 1;
     constexpr struct {
         JobClass jobClass;
         uint32_t code;
@@ -476,7 +475,8 @@ void dlg_ShowCallResult(const JobResult& result) {
         {JOB_FAILED, JOB_NOT_SENT, TEXT_HAS_NOT_WORKED, EVENT_FAILED},
     };
     for (const auto& row : rows) {
-        if (result.value == SECRET || row.jobClass != result.jobClass || row.code != result.code)
+        if (result.value == JobResult::SECRET || row.jobClass != result.jobClass ||
+            row.code != result.code)
             continue;
         if (uiState_Emergency() == UI_EMERGENCY_NONE) {  // whoever calls for help has to see that
             uiEvt_Post(EVENT_START, row.tone);
