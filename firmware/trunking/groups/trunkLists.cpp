@@ -251,8 +251,8 @@ constexpr ListProviderOps groupOps = {
 
 // --- The selection list
 
-// Without a directory the list that the home screen opens soon takes the row under the cursor by
-// itself: whoever only looks keeps the group that is on.
+// Without a directory PTT takes the row under the cursor: so the list begins on the group that is
+// on.
 ListProvider trkList_NewScanGroupList() {
     self.editedLists++;
     tellEditing();

@@ -21,7 +21,7 @@ constexpr Face faces[] = {
 constexpr size_t EMPTY_SQUARE = std::size(FONT_CODES) - 1;
 static_assert(FONT_CODES[EMPTY_SQUARE] == 0x25A1);
 
-// What has two lines stands in one where there is no room for more.
+// Of two lines that have to share one, the second stands behind a space.
 size_t indexOf(char32_t code) {
     if (code == U'\n') code = U' ';
     const char16_t* found = std::ranges::lower_bound(FONT_CODES, code);
