@@ -104,6 +104,14 @@ void talk() {
     user_Does("key talk up");
     EXPECT_FALSE(callMgr_HoldFlag());
 }
+void talkTo(const char* whom) {
+    SCOPED_TRACE(whom);
+    user_Does("key talk down");
+    EXPECT_SHOWN(whom);
+    user_Waits(1000);
+    EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+    user_Does("key talk up");
+}
 
 // He calls Base, and his radio goes off as they talk. `afterwards` is for its further starts.
 void isOffAmidCall(void (*goesOff)(), void (*afterwards)(unsigned start)) {
@@ -1216,10 +1224,7 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheContactOrGroupUnderTheCursor) {
 
             user_Chooses("Groups");
             user_Presses("down");
-            user_Does("key talk down");
-            EXPECT_SHOWN(site.system.nextGroup);
-            user_Waits(1000);
-            EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
+            talkTo(site.system.nextGroup);
         }});
     });
 }
@@ -1375,11 +1380,7 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheChosenGroupUnderThePopupThatNamesIt) {
     const auto chooses = [](TrunkedRadio&) {
         user_Chooses("Groups");
         user_Presses("down");
-        user_Does("key talk down");
-        EXPECT_SHOWN(DMR.nextGroup);
-        user_Waits(1000);
-        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
-        user_Does("key talk up");
+        talkTo(DMR.nextGroup);
         simPanel_Save("groupPopup");
     };
     site.meets({chooses},
@@ -1435,11 +1436,7 @@ TEST(TrunkedKeypad, TheTalkKeyCallsTheGroupOfAListThatAPopupCovers) {
             user_Presses("down");
             panel_Do("knob 40");
             EXPECT_SHOWN("Volume", 1000);
-            user_Does("key talk down");
-            EXPECT_SHOWN(site.system.nextGroup);
-            user_Waits(1000);
-            EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
-            user_Does("key talk up");
+            talkTo(site.system.nextGroup);
         }});
     });
 }
@@ -1448,11 +1445,7 @@ TEST(TrunkedKeypad, TheTalkKeyTalksInTheZoneThatItTakesFromAList) {
     Site(DMR).meets({[](TrunkedRadio&) {
                         user_Chooses("Zones");
                         user_Presses("down");
-                        user_Does("key talk down");
-                        EXPECT_SHOWN("Country");
-                        user_Waits(1000);
-                        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
-                        user_Does("key talk up");
+                        talkTo("Country");
                     }},
                     [](Personality& pages) {
                         constexpr uint16_t PAIR_IN_COUNTRY = 1;
@@ -1467,11 +1460,7 @@ TEST(TrunkedKeypad, TheTalkKeyCallsAGroupOfAnotherZoneAsSoonAsItIsShown) {
                         user_Presses("down");
                         EXPECT_SHOWN("Group 102 / City");
                         user_Waits(300);
-                        user_Does("key talk down");
-                        EXPECT_SHOWN("Group 102 / Country");
-                        user_Waits(1000);
-                        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
-                        user_Does("key talk up");
+                        talkTo("Group 102 / Country");
                     }},
                     [](Personality& pages) {
                         constexpr uint16_t PAIR_OF_102 = 1;
@@ -1495,11 +1484,7 @@ TEST(TrunkedKeypad, WhereGroupsHaveNoNamesTheirListIsForLookingChoosingAndTalkin
         EXPECT_TRUE(user_Presses("left").starts_with("My groups / [103]")) << simPanel_Text();
 
         user_Presses("down");
-        user_Does("key talk down");
-        EXPECT_SHOWN("Group / 104");
-        user_Waits(1000);
-        EXPECT_TRUE(callMgr_HoldFlag()) << simPanel_Text();
-        user_Does("key talk up");
+        talkTo("Group / 104");
     };
     Site(withNumbers).meets({looks}, takeNamesAway);
 }
