@@ -379,7 +379,11 @@ void begin(Key& key) {
     if (const KeyEnd objection = objectionTo(key)) return tellEnd(key, objection);
     if (takesCall(key)) rxCall_OnLinkSlot();
     if (listensFirst(key)) return;
-    callsFirst(key) ? startCall(key) : connect(key);
+    if (callsFirst(key)) {
+        startCall(key);
+    } else {
+        connect(key);
+    }
 }
 
 // --- Requests
@@ -521,7 +525,12 @@ void linkSlot_Replay() {
     pers_ReplaySerialTalk();
     if (self.defers) return;
     for (Key& key : self.keys) {
-        if (key.isKept) speaksOutside(key) ? release(key) : linkSlot_Request(key.kept);
+        if (!key.isKept) continue;
+        if (speaksOutside(key)) {
+            release(key);
+        } else {
+            linkSlot_Request(key.kept);
+        }
     }
 }
 
