@@ -31,7 +31,6 @@ struct DialRequest : PersMessage {
     uint16_t textLength;
     uint8_t option;
     uint16_t options[3];
-    uint8_t lastOption;
     char text[137];
 };
 struct DialAnswer : PersMessage {

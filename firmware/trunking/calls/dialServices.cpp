@@ -15,7 +15,6 @@ uint32_t dial(const DialRequest& request) {
     return callMgr_DialFromUser(
         text, request.option != 0,
         {.choice = {request.options[0], request.options[1], request.options[2]},
-         .selectionD = request.lastOption,
          .requester = pers_RequesterOf(request)});
 }
 
