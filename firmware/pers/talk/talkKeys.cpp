@@ -429,8 +429,8 @@ void linkSlot_Terminate(Key& key) {
     }
 }
 
-// During public address. Tones that are going out come first.
-bool speaksOutside(const Key& key) {
+// Where public address is on; false: the key is for the channel, or waits for tones that go out.
+bool speakOutside(const Key& key) {
     return !isBusy(key) && !toneSig_AreOnAir() && linkSlot_PressPublic(key.index);
 }
 
@@ -471,7 +471,7 @@ void onKey(const TransmitKey& request) {
     } else if (!btReq_CheckBluetoothLink()) {
         return;
     }
-    if (speaksOutside(key)) return;
+    if (speakOutside(key)) return;
     linkSlot_Request(request);
 }
 
@@ -526,7 +526,7 @@ void linkSlot_Replay() {
     if (self.defers) return;
     for (Key& key : self.keys) {
         if (!key.isKept) continue;
-        if (speaksOutside(key)) {
+        if (speakOutside(key)) {
             release(key);
         } else {
             linkSlot_Request(key.kept);
