@@ -1238,16 +1238,23 @@ TEST(Selcall, StunsKillsAndRevivesTheCalledRadio) {
         obeyAllLevels);
 }
 
+namespace {
+
+// To calls, and to the order or check that the digit 6 asks for.
+void replyLate(Personality& pages, uint32_t service, uint32_t delayMs) {
+    obeyAllLevels(pages);
+    pages.set(callLevel_service, 0, 0, service);
+    pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+    pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
+    pages.set(profile_replyDelay, CALLS_PROFILE, 0, delayMs);
+    setReply(pages);
+}
+
+}  // namespace
+
 // The sender of the order takes any reply as its confirmation.
 TEST(Selcall, StunsARadioThatStillHasToReplyToACheckAndRepliesToFurtherOnes) {
-    const auto repliesLate = [](Personality& pages) {
-        obeyAllLevels(pages);
-        pages.set(callLevel_service, 0, 0, SERVICE_WORD_CHECK);  // of the digit 6
-        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
-        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
-        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 3000);
-        setReply(pages);
-    };
+    const auto repliesLate = [](Personality& pages) { replyLate(pages, SERVICE_WORD_CHECK, 3000); };
     const std::string CHECK = CALL_B + "6", reply = "r00030FF12346-12346";
     sim_PlayScript(
         {
@@ -1266,12 +1273,7 @@ TEST(Selcall, StunsARadioThatStillHasToReplyToACheckAndRepliesToFurtherOnes) {
 
 TEST(Selcall, IsRepliedToWithoutTheStatusOfAnOrderWhoseReplyWasGivenUp) {
     const auto obeysOrders = [](Personality& pages) {
-        obeyAllLevels(pages);
-        pages.set(callLevel_service, 0, 0, SERVICE_WORD_OUTPUT_ON);  // of the digit 6
-        pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
-        pages.set(profile_repliesToIndividual, CALLS_PROFILE, 0, 1);
-        pages.set(profile_replyDelay, CALLS_PROFILE, 0, 1000);
-        setReply(pages);
+        replyLate(pages, SERVICE_WORD_OUTPUT_ON, 1000);
         pages.set(storedCall_number, REPLY, 0, SELCALL_NUMBER);
     };
     const std::string ORDER = CALL_B + "6", toNobody = "r00030FF12349-12346";
