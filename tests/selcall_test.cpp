@@ -669,6 +669,24 @@ TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
     }
 }
 
+TEST(Selcall, WaitsForTheEndOfAConversationNotForItsNextPause) {
+    const auto waits = [](Personality& pages) {
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+            {{{recordTones, CALL_B}}, 1000, {}},
+            {{{}, {}, {"panel talk off"}}, 2000, {"", "", "p08"}},
+            {{{}, {"panel talk on"}}, 1000, {"", "p07"}},
+            {{{}, {"panel talk off"}}, 2000, {"", "p08"}},
+            {{{hasSent("")}}, 5000, {"", CALLED, OVERHEARD}},
+        },
+        waits);
+}
+
 // Its speaker closes after some seconds without speech, and a stranger's carrier is none.
 TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
     const auto waits = [](Personality& pages) {
@@ -687,7 +705,7 @@ TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
             {{{}, {"panel talk off"}}, 4000, {"", "p08"}},
             {{{"panel carrier 441.5 -80"}}, 1000, {}},
             {{{"d012347-12345"}}, 8000, {"", "p3A"}},
-            {{{"panel carrier off"}}, 5000, {"", "r00030FF12347-12345", CALLED}},
+            {{{"panel carrier off"}}, 7000, {"", "r00030FF12347-12345", CALLED}},
         },
         waits);
 }

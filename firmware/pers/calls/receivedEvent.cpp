@@ -9,6 +9,7 @@
 #include "pers/calls/callSessions.h"
 #include "pers/calls/callers.h"
 #include "pers/calls/requestTx.h"
+#include "pers/channel/cpSend.h"
 #include "pers/channel/scanControl.h"
 #include "pers/channel/userChannel.h"
 #include "pers/emergency/emergency.h"
@@ -241,6 +242,7 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
     const SignallingEvent& event = message.event;
     ReceivedCallRecord call = recordOf(event);
     if (event.phase == SIGNALLING_DMR) pers_ApplyChannel(call.channel);
+    if (event.phase == SIGNALLING_SELCALL) dataMode_OnCall();
     if (isAnswer(event, call)) return;
     classify(event, call);
     if (call.subKind == CALL_IN_EMERGENCY || call.subKind == CALL_IN_EMERGENCY_TO_GROUP) {

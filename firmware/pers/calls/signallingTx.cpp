@@ -13,11 +13,14 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "settings/profiles.h"
 
 namespace {
 
 constexpr uint32_t SHORTEST_RETRY_MS = 500, LONGEST_RETRY_MS = 5000;
+constexpr uint32_t ANSWER_MS = 3000, SPREAD_MS = 2000;
+constexpr uint32_t MOST_POLITE_MS = 40'000;
 
 enum SigTxState : uint8_t {
     SIGTX_IDLE,
@@ -28,6 +31,7 @@ enum SigTxState : uint8_t {
 };
 
 void sigTx_Send();
+void onRetryDue(TimeoutHolder*);
 void onHoldOver(TimeoutHolder*);
 
 constinit struct {
@@ -37,9 +41,10 @@ constinit struct {
     const SigTxOps* ops;
     uint8_t user;
     bool keepsUser;  // after a refusal, to be told when our own transmission is over
-    TimeoutHolder retry{nullptr, [](TimeoutHolder*) { sigTx_Send(); }};
+    TimeoutHolder retry{nullptr, onRetryDue};
     TimeoutHolder hold{nullptr, onHoldOver};
     bool holds;
+    uint64_t politeUntilMs;
     bool hasWaited;  // for as long as it may: this is the last try
 } self{};
 
@@ -69,8 +74,10 @@ void awaitChannel() {
     self.state = SIGTX_ACCEPTED;
     uint16_t profile;
     if (!std::exchange(self.holds, true) && pers_GetSelectedItem(&profile)) {
-        baseLib_TimeoutArm(&self.hold,
-                           paramDb_ReadField(profile_longestWaitSeconds, profile) * 1000);
+        const uint32_t longestMs = paramDb_ReadField(profile_longestWaitSeconds, profile) * 1000;
+        const uint32_t politeMs = longestMs == 0 ? MOST_POLITE_MS : longestMs / 2;
+        self.politeUntilMs = osClock_Milliseconds() + std::min(politeMs, MOST_POLITE_MS);
+        baseLib_TimeoutArm(&self.hold, longestMs);
     }
     pers_PostResultNotice({.result = {JOB_CLEARED, JOB_WAITS_FOR_CHANNEL}});
 }
@@ -134,6 +141,16 @@ void sigTx_Send() {
     self.user = cpReq_SendBlock24(0, userOps, !self.immediate, self.item,
                                   txKindOf(self.item.itemKind), pers_AreBothFlagsSet());
     if (!isReply) callPres_ShowOutgoing(self.item);
+}
+
+// Between two overs a call would cover the beginning of the answer. Where the channel is never
+// silent for longer, it goes out in such a pause before it has waited in vain.
+void onRetryDue(TimeoutHolder*) {
+    const uint64_t nowMs = osClock_Milliseconds();
+    const uint64_t answeredMs = dataMode_TalkedMs() + ANSWER_MS;
+    if (nowMs >= answeredMs || nowMs >= self.politeUntilMs) return sigTx_Send();
+    baseLib_TimeoutArm(&self.retry,
+                       static_cast<uint32_t>(answeredMs - nowMs) + baseLib_Random(SPREAD_MS));
 }
 
 // Only the wait is limited: what goes out by now goes out whole.

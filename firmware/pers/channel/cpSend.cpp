@@ -25,8 +25,9 @@ constexpr uint32_t JUST_FREED_MS = 200;
 constinit struct {
     bool channelBusy;
     uint64_t busyMs, freedMs;  // the latest change to each
-    bool bringsData;
+    bool bringsData, bringsCall;
     uint64_t spokenMs;  // the latest end of speech, or of a carrier that was more than a message
+    uint64_t talkedMs;  // the same, but for calls by tones
 } self{};
 
 template <class Request>
@@ -132,23 +133,27 @@ uint64_t dataMode_SinceMs() {
     return osClock_Milliseconds() - (self.channelBusy ? self.busyMs : self.freedMs);
 }
 uint64_t dataMode_SpokenMs() { return self.spokenMs; }
-void dataMode_OnSpeechSent() { self.spokenMs = osClock_Milliseconds(); }
+uint64_t dataMode_TalkedMs() { return self.talkedMs; }
+void dataMode_OnSpeechSent() { self.spokenMs = self.talkedMs = osClock_Milliseconds(); }
 void dataMode_OnStart() {
     if (!std::exchange(self.channelBusy, true)) {
         self.busyMs = osClock_Milliseconds();
-        self.bringsData = false;
+        self.bringsData = self.bringsCall = false;
     }
     emergRepeat_OnChannelBusy();
     emergencyCycle_OnChannelBusy();
     osMsg_SendEvent(TASK_ID_PERS, NOTICE_CHANNEL_BUSY);
 }
 void dataMode_OnData() { self.bringsData = true; }
+void dataMode_OnCall() { self.bringsCall = true; }
 void dataMode_OnEnd() {
     constexpr uint32_t LONGEST_REPORT_MS = 3000;  // with a repeater's hang time
     if (std::exchange(self.channelBusy, false)) {
         self.freedMs = osClock_Milliseconds();
-        const bool isReport = self.bringsData && self.freedMs - self.busyMs < LONGEST_REPORT_MS;
+        const bool isShort = self.freedMs - self.busyMs < LONGEST_REPORT_MS;
+        const bool isReport = self.bringsData && isShort;
         if (!isReport) self.spokenMs = self.freedMs;
+        if (!isReport && !(self.bringsCall && isShort)) self.talkedMs = self.freedMs;
     }
     sigTx_Retry(false);
     emergRepeat_OnChannelFree();

@@ -22,9 +22,11 @@ bool dataMode_IsOn();  // somebody else transmits
 bool dataMode_IsCarrierOn(ChannelEntry channel);
 bool dataMode_WasJustOn();     // also when this radio has begun to, and no longer hears him
 uint64_t dataMode_SinceMs();   // for how long that has been so, or not
-uint64_t dataMode_SpokenMs();  // when somebody's speech has ended, or the user's own
+uint64_t dataMode_SpokenMs();  // when somebody's speech or call has ended, or the user's own speech
+uint64_t dataMode_TalkedMs();  // the same without calls by tones
 void dataMode_OnSpeechSent();
 void dataMode_OnStart();
 void dataMode_OnData();
+void dataMode_OnCall();
 void dataMode_OnEnd();
 void emergencyHost_OnCpEvent();  // there was nothing to abort
