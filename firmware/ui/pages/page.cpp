@@ -349,6 +349,14 @@ void page_OpenList(PwWindow* window, ListType list) {
     startTimer(page, LIST_ANSWER_MS);
 }
 
+void page_Reopen(PwWindow* window) {
+    ScreenPage& page = page_Get(window);
+    if (!page.hasRows) return;
+    page.hasRows = false;
+    listQuery_SendClose(page.query.slot);
+    page_OpenList(window, page.query.listType);
+}
+
 void page_Close(PwWindow* window) {
     if (window->destroyed || screen_GetWindowKind(window) != SCREEN_KIND_PAGE) return;
     if (screen_HasFocus(window)) return screen_Close(window);

@@ -71,7 +71,8 @@ enum PageTitle : uint32_t { PAGE_TITLE_KEPT, PAGE_TITLE_OF_MENU, PAGE_TITLE_GIVE
 void page_Show(PwWindow* page, PageTitle mode, ShortText title, ListType list,
                PageCallback callback);
 void page_OpenList(PwWindow* page, ListType list);  // with the page's argument and channel
-void page_Close(PwWindow* page);                    // now, or when it is no longer covered
+void page_Reopen(PwWindow* page);  // the cursor goes to what the radio has chosen meanwhile
+void page_Close(PwWindow* page);   // now, or when it is no longer covered
 ScreenPage& page_Get(const PwWindow* page);
 const PageRow& page_SelectedRow(const PwWindow* page);
 bool page_Chooses(PageRequest request);  // the right soft key; on a trunked system the talk key too

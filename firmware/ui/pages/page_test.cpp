@@ -1,6 +1,7 @@
 // Lists and settings in a whole radio: worked by its keys, read from its display.
 #include "ui/pages/page.h"
 
+#include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/keyMessages.h"
@@ -59,6 +60,29 @@ TEST(ListPage, OpensOnTheItemInUseAndChoosesAnother) {
         EXPECT_TRUE(user_Presses("right right talk").ends_with("Zones  Menu"));
         simPanel_Save("pageChannels");
     });
+}
+
+TEST(ListPage, TheTalkKeyTakesNoChannelThatTheRadioHasLeftByItself) {
+    struct Case {
+        const char* moves;
+        const char* listed;  // once the radio is on CTCSS
+        const char* talksOn;
+    };
+    constexpr Case cases[] = {
+        {"", "Channels / [CTCSS] / DCS / Selective / Scan / Back  Select", "CTCSS"},
+        {"down", "Channels / Simplex / [Repeater] / CTCSS / DCS / Back  Select", "Repeater"},
+    };
+    for (const Case& row : cases) {
+        user_WithRadio([row] {
+            constexpr ChannelEntry WITH_CTCSS{3};
+            user_Presses("right right");
+            user_Presses(row.moves);
+            pers_PostFor(Requester{}, ChannelRequest{.entry = WITH_CTCSS});
+            EXPECT_EQ(user_Waits(1000), row.listed);
+            user_Presses("talk");
+            EXPECT_EQ(user_Waits(500), row.talksOn + std::string(" / Local / Zones  Menu"));
+        });
+    }
 }
 
 TEST(ListPage, OneThatDoesNotWrapIsFullAndEnds) {

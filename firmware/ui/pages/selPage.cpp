@@ -91,7 +91,12 @@ bool leaveWhenHeld(const PwEvent& event) {
         screen_ScheduleRefresh();
         uiEvt_RejectStartup();
     } else if (channel && screen_GetWindowScreenId(event.window) == SCREEN_CHANNELS) {
-        markChannel(event.window, channel->position);
+        // Whoever hasn't moved talks where the radio is, not where it was.
+        if (page_Get(event.window).position == 0) {
+            page_Reopen(event.window);
+        } else {
+            markChannel(event.window, channel->position);
+        }
     }
     return false;
 }
