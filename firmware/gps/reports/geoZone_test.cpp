@@ -214,8 +214,10 @@ TEST(GeoZone, LeavesTheAnswersToAnApplicationsTextsAlone) {
 
 TEST(GeoZone, RepeatsACallThatFailsAndThenGoesOn) {
     Map map;
-    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 99}}, {{PAUSE, 0}});
+    map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}}, {{PAUSE, 0}});
     map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 3}});
+    // The radio itself says nothing of it.
+    scene_CallFromContacts(map.pages, 0, SIMPLEX, PRESET_SENDS_NOTHING, 0);
     map.pages.set(options_zoneMessageTime, 0, 0, 5);
     ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
         unsigned calls = 0;
@@ -262,16 +264,29 @@ TEST(GeoZone, TellsADeskOfEachArrivalFromAChannelWithoutSuchCalls) {
 }
 
 TEST(GeoZone, GoesOnAtOnceBehindAnEntryThatCannotBeCalled) {
-    constexpr uint16_t NOWHERE = 0;
-    for (const uint16_t channel : {NOWHERE, uint16_t{SIMPLEX}}) {
+    struct Case {
+        uint16_t channel;
+        ParamPresetSends sends;
+        uint32_t operation;
+    };
+    constexpr uint32_t TO_WORKSHOP = 1, UNKNOWN = 99;
+    constexpr Case cases[] = {
+        {0, PRESET_SENDS_SELECTIVE_CALL, TO_WORKSHOP},
+        {SIMPLEX, PRESET_SENDS_SELECTIVE_CALL, TO_WORKSHOP},
+        {SELECTIVE, PRESET_SENDS_SELECTIVE_CALL, UNKNOWN},
+        {SIMPLEX, PRESET_SENDS_FUNCTION, UNKNOWN},
+    };
+    for (const Case& row : cases) {
         Map map;
         map.add(GeoZone::CIRCLE, {{1, 1}}, {{CALL, 0}});
         map.add(GeoZone::CIRCLE, {{2, 2}}, {{CHANNEL, 2}});
-        callWorkshopOn(map.pages, channel);
-        EXPECT_TRUE(sim_WithNewRadio(map.pages, [] {
-            driveTo(1, 1);
-            EXPECT_EQ(driveTo(2, 2), "on 2");
-        })) << channel;
+        scene_CallFromContacts(map.pages, 0, row.channel, row.sends, row.operation);
+        EXPECT_TRUE(sim_WithNewRadio(map.pages,
+                                     [] {
+                                         driveTo(1, 1);
+                                         EXPECT_EQ(driveTo(2, 2), "on 2");
+                                     }))
+            << row.channel << " " << row.sends;
     }
 }
 

@@ -387,7 +387,8 @@ CallEvent eventOfText(const TextResult& text) {
     if (text.outcome == TEXT_ACCEPTED) return NEWS_CALL_BEGINS;
     if (text.outcome == TEXT_SENT || text.outcome == TEXT_DELIVERED) return NEWS_CALL_DONE;
     if (text.outcome != TEXT_REFUSED || reason == 0 || reason > TEXT_TIMED_OUT) return NEWS_NONE;
-    return reason == 3 || reason == 4 ? NEWS_GIVEN_UP : NEWS_MAY_BE_REPEATED;
+    const bool isFutile = reason == TEXT_NOT_OFFERED || reason == 4 || reason == TEXT_NO_ADDRESS;
+    return isFutile ? NEWS_GIVEN_UP : NEWS_MAY_BE_REPEATED;
 }
 
 // Nobody tells how an entry has fared that only chooses a group or a channel, nor a DMR call.
@@ -400,7 +401,10 @@ void onHoldOver() {
 
 void onCallEvent(CallEvent event, bool isOwn) {
     Run& run = self.run;
-    const bool concernsHead = isOwn && (run.gate == GATE_REQUESTED || run.gate == GATE_IN_PROGRESS);
+    // Why a call has failed may come behind its end.
+    const bool isRefused = run.gate == GATE_HOLDS && event == NEWS_GIVEN_UP;
+    const bool concernsHead =
+        isOwn && (run.gate == GATE_REQUESTED || run.gate == GATE_IN_PROGRESS || isRefused);
     if (event == NEWS_CALL_BEGINS && concernsHead) run.gate = GATE_IN_PROGRESS;
     if (event <= NEWS_CALL_BEGINS || run.queue.empty()) return;
     const uint32_t holdMs = zoneMap_Get()->holdMs;

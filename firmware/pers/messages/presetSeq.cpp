@@ -308,7 +308,7 @@ void presetSeq_Next() {
 void presetSeq_Abort() {
     if (!std::exchange(self.running, false)) return;
     const PresetSequence& preset = self.preset;
-    if (preset.sendsText) return refuseText(TEXT_NO_ADDRESS);
+    if (preset.sendsText) return refuseText(preset.isKeptAway ? TEXT_NO_CHANNEL : TEXT_NO_ADDRESS);
     if (preset.requirement == NEEDS_NOTHING) return;
     refuse(preset.requester, preset.requirement, preset.isKeptAway ? CALL_REFUSED : CALL_TO_NOBODY);
 }
