@@ -29,6 +29,7 @@ constexpr uint32_t STOP_MS = 3000;
 constexpr uint32_t FAREWELL_RETRY_MS = 100;
 
 constexpr TrunkAddress MPT_GROUP_REGISTRY = {TRUNK_SCHEME_MPT, 8136};
+constexpr uint8_t STANDARD_MOST_GROUPS = 7;  // in the standard's form
 constexpr uint32_t SERVICE_ONE_GROUP = 5, SERVICE_SEVERAL_GROUPS = 6;
 
 void gas_OnRetryTimer(TimeoutHolder*);
@@ -77,7 +78,9 @@ void addOnce(GasRequest& request, GasItem item) {
     request.items[request.count++] = item;
 }
 
+// Where not all are told, it also counts which one comes first.
 bool gas_ListsEqual(const GasRequest& a, const GasRequest& b) {
+    if (a.count > STANDARD_MOST_GROUPS && a.items[0].address != b.items[0].address) return false;
     return std::ranges::is_permutation(itemsOf(a), itemsOf(b), {}, &GasItem::address,
                                        &GasItem::address);
 }
@@ -89,11 +92,15 @@ TrunkAddress addressOf(const SelectionAddressRecord& record) {
 GasRequest followedGroups() {
     SelectionList list = selList_Build(false);
     const HuntAddressList groups = selList_ExpandAll(list, tcfg_Read(numbering_groupsAfterAll));
+    const SelectionAddressRecord current =
+        list.overrideActive ? selList_GetOverrideRecord(list) : selList_GetCurrentRecord(list);
     selList_Free(list);
     GasRequest request{.gasKind = GAS_GROUP_LIST};
-    for (const SelectionAddressRecord& group : std::span(groups.entries, groups.count)) {
+    const auto add = [&](const SelectionAddressRecord& group) {
         if (group.flag) addOnce(request, {addressOf(group), GAS_NO_TAG});
-    }
+    };
+    add(current);
+    for (const SelectionAddressRecord& group : std::span(groups.entries, groups.count)) add(group);
     if (groups.entries) osHeap_Free(groups.entries);
     return request;
 }

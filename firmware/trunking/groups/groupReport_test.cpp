@@ -81,6 +81,13 @@ TEST(GroupReport, TheSystemIsToldUntilItKnows) {
     });
 }
 
+TEST(GroupReport, TheCurrentGroupComesFirstSinceTheStandardsFormHasRoomForSeven) {
+    run([] {
+        sim_Select({.operation = TRUNK_CLEAR_CHOICES, .entry = 4});
+        EXPECT_EQ(sentWithin(2100), "103 101 102 ");
+    });
+}
+
 TEST(GroupReport, GivenGroupsAreFollowedAndToldBackWithinTheirBounds) {
     run([] {
         receive({.gasKind = GAS_SET_GROUPS,
