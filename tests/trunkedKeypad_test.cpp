@@ -387,6 +387,7 @@ TEST(TrunkedKeypad, WhoeverStartsHisEngineAmidACallBetweenTwoStillTalksToHisPart
     isOffAmidCall([] { panel_Do("ignition off 1000"); },
                   [](unsigned) {
                       EXPECT_SHOWN("Last call / Base", 10'000);
+                      user_Waits(12'000);  // he may not have noticed that he has to call again
                       user_Does("key talk down");
                       EXPECT_SHOWN("Base / Cancel", 2000);
                       user_Does("key talk up");

@@ -1,5 +1,6 @@
 #include "ui/home/homeContent.h"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -41,6 +42,7 @@ constinit struct {
     SoftTimer* modeTimer;
     SoftTimer* partyTimer;
     bool startsBehindCall;
+    bool isCutOff;  // the call before has ended with the service
 } self{};
 
 // --- The contents
@@ -177,10 +179,10 @@ bool hasCaller() {
     return shown && uiCall_PartyName(storedParty())[0] != '\0';
 }
 
-void startPartyTimer() {
-    if (uiCfg_PartyHoldSeconds() == 0 || self.partyTimer) return;
+void startPartyTimer(uint32_t leastSeconds = 0) {
+    if (uiCfg_PartyHoldSeconds() == 0 || self.partyTimer || self.isCutOff) return;
     self.partyTimer = osTimer_CreateFunction(home_PostStep<call_EndPartyHold>);
-    osTimer_Start(self.partyTimer, uiCfg_PartyHoldSeconds() * 1000);
+    osTimer_Start(self.partyTimer, std::max(uiCfg_PartyHoldSeconds(), leastSeconds) * 1000);
 }
 
 void home_ShowCallParties() {
@@ -222,9 +224,12 @@ void home_ShowLastCall() {
     widget_SetSoftKeyBDefault();
 }
 
+void startHoldTimer() {
+    if (!self.isCutOff) home_StartHoldTimer();
+}
 void showLastCallForAWhile() {
     home_ShowLastCall();
-    home_StartHoldTimer();
+    startHoldTimer();
 }
 
 bool offersLastCall() {
@@ -241,6 +246,24 @@ bool showsOwnName() {
     const bool isDue = home_IdleTimerRunning();
     self.startsBehindCall = isDue && (self.startsBehindCall || isBehindCall());
     return isDue && !self.startsBehindCall;
+}
+
+// Neither of two has ended a call that an engine start or a lost site cuts off. Who then talks on
+// means his partner, and may notice late that he has to call him: his group mustn't hear that.
+void followService(bool isCovered) {
+    constexpr uint32_t LEAST_SECONDS = 20;
+    const UiLastCallRecord& last = uiState_LastCall();
+    const bool hasCalled = offersItBehindCall() && last.status == TRUNK_CATEGORY_CALL && last.valid;
+    const bool isOfTwo = hasCaller() ? !(uiState_StoredCall().flags & CALL_FLAG_GROUP)
+                                     : hasCalled && !(last.flags & CALL_FLAG_GROUP);
+    const bool lacksService = uiState_UnitChannelMode() == CHANNEL_NO_SERVICE;
+    const bool wasCutOff = std::exchange(self.isCutOff, isOfTwo && lacksService && !isCovered);
+    if (!self.isCutOff && (!wasCutOff || !isOfTwo || isCovered)) return;
+    home_StopHoldTimer();
+    home_StopPartyTimer();
+    if (self.isCutOff) return;
+    if (hasCalled) home_StartHoldTimer(LEAST_SECONDS);
+    if (hasCaller()) startPartyTimer(LEAST_SECONDS);
 }
 
 struct Content {
@@ -337,7 +360,8 @@ void home_Refresh() {
     // These may stand for long: last call and last caller beneath them are over in their time.
     const bool isLasting =
         self.code == HOME_UNREAD || self.code == HOME_DIVERTED || self.code == HOME_DO_NOT_DISTURB;
-    if (isLasting && offersItBehindCall()) home_StartHoldTimer();
+    followService(isLasting);
+    if (isLasting && offersItBehindCall()) startHoldTimer();
     if (isLasting && hasCaller()) startPartyTimer();
     if (self.marker) home_SetSoftKeyA(LABEL_RESET, HOME_RESETS_MARKER);
     if (self.code != HOME_NOTICE) home_FilterChannelMode();

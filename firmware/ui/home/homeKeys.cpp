@@ -1,5 +1,6 @@
 #include "ui/home/homeKeys.h"
 
+#include <algorithm>
 #include <utility>
 
 #include "pers/interface/trunkNotices.h"
@@ -334,10 +335,10 @@ bool home_Dismiss() {
     return false;
 }
 
-void home_StartHoldTimer() {
+void home_StartHoldTimer(uint32_t leastSeconds) {
     if (uiCfg_HoldSeconds() == 0 || self.holdTimer) return;
     self.holdTimer = osTimer_CreateFunction(home_PostStep<onHoldOver>);
-    osTimer_Start(self.holdTimer, uiCfg_HoldSeconds() * 1000);
+    osTimer_Start(self.holdTimer, std::max(uiCfg_HoldSeconds(), leastSeconds) * 1000);
 }
 void home_StopHoldTimer() { ui_DeleteTimer(&self.holdTimer); }
 bool home_LastCallShown() { return self.lastCallShown; }

@@ -35,7 +35,7 @@ void home_CallAction(bool fromKey);  // calls whom the screen names
 bool home_Dismiss();                 // false: it shows nothing that can be dismissed
 
 // The last call is shown for some seconds.
-void home_StartHoldTimer();
+void home_StartHoldTimer(uint32_t leastSeconds = 0);
 void home_StopHoldTimer();
 bool home_LastCallShown();  // because the talk key has asked for it
 void home_ClearLastCallShown();
