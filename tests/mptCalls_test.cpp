@@ -1079,15 +1079,16 @@ TEST(MptCalls, WhoeverTalksOutOfReachComesBackToHisPartner) {
         listenUntil(radio, 3);
         panel_Do("away on");
         talkBetween(radio, 4, 5);
-        talkBetween(radio, 25, 26);
+        talkBetween(radio, 12, 13);
+        EXPECT_TRUE(toldUntil(radio, 29).ends_with("a60100c801"));  // there may be another site
         listenUntil(radio, 45);
         panel_Do("away off");
-        listenUntil(radio, 47);
+        listenUntil(radio, 51);
         EXPECT_TRUE(panelSays("audio", HEARS_37));
     };
     const auto partner = [](TrunkedRadio& radio) {
         answerCall(radio);
-        for (const double begin : {12, 28, 44}) talkBetween(radio, begin, begin + 4);
+        for (const double begin : {12, 28, 44}) talkBetween(radio, begin, begin + 8);
     };
     sim_MptFleet(site, {drives, partner});
 }

@@ -423,6 +423,17 @@ void mpt_LookElsewhere() {
     self.lateMs = osClock_Milliseconds() + LOOKS_MS;
     mpt_StartTimerSeconds(MPT_TIMER_LATE_GRANT, LONGEST_SECONDS);
 }
+void mpt_LookForPartner() {
+    MptGrant& grant = self.grant;
+    if (grant.gtcMatch & MPT_MATCH_CALLER) {  // from now on it is the partner who calls
+        grant.callPfix = grant.gtcPfix;
+        grant.gtcIdent2 = std::exchange(grant.gtcIdent1, mpt_OwnParty().ident);
+    }
+    mpt_LookElsewhere();
+    grant.gtcMatch = MPT_MATCH_OWN;
+    grant.mayBeAnothers = true;
+    self.lateMs = osClock_Milliseconds();
+}
 bool mpt_HasLateGrant() { return mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) && !isOwnRequest(); }
 void mpt_ForgetLateGrant() { mpt_StopTimer(MPT_TIMER_LATE_GRANT); }
 

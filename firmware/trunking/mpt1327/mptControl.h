@@ -30,6 +30,7 @@ bool mpt_FollowLateGrant();
 bool mpt_HasLateGrant();       // of another party than the own request is for
 void mpt_ReturnToLateGrant();  // behind a message, unless that is for the same group
 void mpt_LookElsewhere();      // behind a silent call, which may go on: then the radio comes back
+void mpt_LookForPartner();     // likewise, behind a call between two: he may still talk there
 void mpt_ForgetLateGrant();
 
 // The user has left a group's call: its repeated grants don't bring the radio back. One that he has

@@ -65,6 +65,7 @@ struct MptTrafficState {
     bool isAnswered;  // these two since the radio itself has talked
     uint32_t listensTicks;
     bool talksUnheard;         // again: the site may have ended the call already
+    bool talksAgain;           // and nobody has answered his last words
     uint32_t outOfReachTicks;  // of the site, since that was missed
 
     // In ticks; 0: it doesn't run.
@@ -182,6 +183,7 @@ bool isUnheard() { return !self.call.isAnswered && self.call.listensTicks >= SIT
 void keyUp() {
     MptTrafficState& call = self.call;
     call.talksUnheard = call.hasTalked && isUnheard();
+    call.talksAgain = call.hasTalked && !call.isAnswered;
     const bool isSpecial = mpt_Call().isSpecialEmergency();
     call.keyed = call.hasTalked = true;
     if (!isSpecial) call.idleCountdown = 0;
@@ -390,15 +392,16 @@ bool isSiteInReach() {
 }
 
 // Whoever has left his site behind would hear nobody, and talk on to nobody. Most dead spots are
-// shorter. After a longer one the radio comes back to a group's call, and calls for help again; a
-// partner would be lost.
+// shorter. After a longer one the radio comes back to whoever still talks in that call, and calls
+// for help again.
 bool hasLeftSite(bool isOfGroup) {
     MptTrafficState& call = self.call;
-    const bool goesOn = isOfGroup || mpt_Call().isSpecialEmergency();
+    const bool mayEnd = isOfGroup || !isEmergency() || mpt_Call().isSpecialEmergency();
     const bool isLong = call.outOfReachTicks > RETURN_TICKS;
     const uint32_t silentTicks = std::min(idleTicks() - call.idleCountdown, call.listensTicks);
-    const bool looks = isLong ? silentTicks >= TICKS_PER_SECOND : silentTicks == SITE_LIMIT_TICKS;
-    if (!looks || !goesOn || call.dataMode || call.mayBeOver) return false;
+    const uint32_t firstLookTicks = call.talksAgain ? TICKS_PER_SECOND : SITE_LIMIT_TICKS;
+    const bool looks = isLong ? silentTicks >= TICKS_PER_SECOND : silentTicks == firstLookTicks;
+    if (!looks || !mayEnd || call.dataMode || call.mayBeOver) return false;
     const bool isInReach = isSiteInReach();
     call.outOfReachTicks = isInReach ? 0 : std::max(call.outOfReachTicks, 1u);
     return isLong && !isInReach;
@@ -414,10 +417,12 @@ void onSilence() {
     if (!hasRunOut(call.idleCountdown)) return;
     if (call.mayBeOver && call.isCaller) return askSite();
     const bool wasJustThere = call.mayBeOver;  // on the control channel: its site is in reach
+    const bool wasWithPartner = isGone && isWithAnotherRadio();
     mpt_NotifyIncomingEnd();
     hunt_SetReturnToControl(!wasJustThere);
     leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
     if (mayBeElsewhere && !wasJustThere) mpt_LookElsewhere();
+    if (wasWithPartner) mpt_LookForPartner();
 }
 
 void onTick() {
