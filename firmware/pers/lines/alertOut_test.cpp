@@ -38,13 +38,13 @@ TEST(TrunkedAlert, WaitsSoundsInItsCadenceAndStops) {
         EXPECT_EQ(hornAfter(false, 0), "..........####..####.....");
         EXPECT_EQ(hornAfter(true, 1), "..........###...###......");
         EXPECT_EQ(hornAfter(false, 2), silent) << "only the lights";
-        osMsg_Call<receiveText>(TASK_ID_PERS);
+        osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, false, 0u);
         sim_RunFor(1000);
         EXPECT_TRUE(alertOut_AnyRunning());
         osMsg_Call<alertOut_SetHold>(TASK_ID_PERS, true);
         EXPECT_FALSE(alertOut_AnyRunning()) << "the driver is back";
         osMsg_Call<alertOut_SetHold>(TASK_ID_PERS, false);
-        osMsg_Call<receiveText>(TASK_ID_PERS);
+        osMsg_Call<alertOut_Trigger>(TASK_ID_PERS, false, 0u);
         osMsg_Call<callMgr_OnStunKill>(TASK_ID_PERS, STUN_WORD_STUN);
         sim_RunFor(1000);
         EXPECT_FALSE(alertOut_AnyRunning());
