@@ -699,6 +699,7 @@ TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
         {sites[1], 6001, true, 6000, false},
         {sites[0], 101, true, 9000, true},  // his own one, which no status reaches amid its call
         {sites[0], 101, true, 6000, true},
+        {sites[0], 102, true, 6000, true},  // its members may be in that call, too
     };
     for (const auto& [at, called, isGroup, lastsMs, isStatus] : cases) {
         SCOPED_TRACE(std::to_string(called) + " for " + std::to_string(lastsMs));
@@ -711,7 +712,8 @@ TEST(TrunkedEmergencies, ThatDontCallHisGroupLeaveTheirUserInItsConversation) {
             if (STARTS_MS + lastsMs < LAST_WORDS_MS) app.del(INTENT);
             sim_RunUntil(LAST_WORDS_MS + 1500);
             EXPECT_NE(audioPage_Text().find("MHz"), std::string::npos) << simPanel_Text();
-            EXPECT_EQ(site.hasPrinted("to 101, group call, emergency"), isStatus);
+            const std::string call = "to " + std::to_string(called) + ", group call, emergency";
+            EXPECT_EQ(site.hasPrinted(call), isGroup && at.system == SIM_DMR);
         };
         const auto talks = [](TrunkedRadio&) {
             for (uint32_t ms = STARTS_MS - 3000; ms <= LAST_WORDS_MS; ms += 3000) {

@@ -665,15 +665,16 @@ void listenShortly(uint32_t ms = KEY_AGAIN_MS) {
     startCycleTimer(ms);
 }
 
-// A DMR site takes it for a group whose members are all in the call that he has left, and miss it.
-bool isGroupInItsCall() {
+// A DMR site takes it for any group, also while its members are in the call that he has left, and
+// miss it. Colleagues follow several groups, so that may be another one's.
+bool mayMissStatus() {
     return isOnDmrChannel() && self.turns.isShared && self.target.isGroup &&
-           self.leftGroup.value == trunkAddr_Join(self.target.address).value;
+           self.leftGroup.value != 0;
 }
 
 // An alarm that nobody has got is followed by a call, whatever the settings say.
 void onStatusResult(bool isDelivered) {
-    const bool isReceived = isDelivered && !isGroupInItsCall();
+    const bool isReceived = isDelivered && !mayMissStatus();
     const bool callFollows =
         self.alarmSent && (!isReceived || statusMode() == NUMBERING_EMERGENCY_STATUS_WITH_CALL);
     if (callFollows && self.machine.state == EMERG_SEND_ALARM) barCalls(true);
