@@ -97,7 +97,10 @@ void onKeyLoaded(bool loaded, uint32_t initialisationValue) {
     self.loadsKey = false;
     const DmrTchState state = dmrTch_State();
     if (state == TCH_TX_ABORT && self.speech == SILENT) return fail();
-    if (state != TCH_TX_START && state != TCH_TX_ACCESS) return;
+    const bool isWanted = state == TCH_TX_START || state == TCH_TX_ACCESS;
+    // The over, or its call, has ended before the DSP could begin with the key.
+    if (loaded && !isWanted) return dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
+    if (!isWanted) return;
     if (!loaded || !self.privacy) return fail();
     self.privacy->initialisationValue = initialisationValue;
     probeOrStart();
