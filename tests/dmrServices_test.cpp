@@ -129,7 +129,7 @@ TEST(DmrServices, AStatusThatNobodyGetsSaysWhy) {
              SIM_DMR_DIRECT, [] { sim_RunUntil(MOST_IN_LOG * 2000); }, simDmr_WantsAnswers)});
 }
 
-TEST(DmrServices, WhatAnUnseenCallForHelpKeepsOutOfTheCallLogIsNotCalledDelivered) {
+TEST(DmrServices, ALogOfTheNewestItemAloneAlsoTakesWhatComesBehindAnUnseenCallForHelp) {
     const auto keepsOne = [](Personality& pages) {
         onDmrWithAlarms(pages);
         simDmr_WantsAnswers(pages);
@@ -140,16 +140,16 @@ TEST(DmrServices, WhatAnUnseenCallForHelpKeepsOutOfTheCallLogIsNotCalledDelivere
         port.ask("f20", 3000);
         port.ask("f22", 65'000);
         port.ask("d98200201", 1500);
-        EXPECT_EQ(simPanel_Text(), "Not delivered: / its memory is / full / Clear");
+        EXPECT_EQ(simPanel_Text().find("Not delivered"), std::string::npos) << simPanel_Text();
         user_Waits(5000);
         SimApplication application;
         const std::string text = application.sendText("dmr-unit:2002", "Hello");
         sim_RunFor(3000);
-        EXPECT_TRUE(application.text(text).starts_with("failed")) << application.text(text);
+        EXPECT_TRUE(application.text(text).starts_with("delivered")) << application.text(text);
     };
     const auto isCalled = [] {
         sim_RunUntil(90'000);
-        EXPECT_EQ(SimApplication().latestText(), "");
+        EXPECT_NE(SimApplication().latestText().find("Hello"), std::string::npos);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls, keepsOne),
                simDmr_Radio(SIM_DMR_DIRECT, isCalled, keepsOne)});

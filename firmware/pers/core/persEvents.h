@@ -282,7 +282,6 @@ struct InboxState : PersMessage {
     bool callsFull;  // and statuses
     bool textsFull;
     bool takesNoMessages;
-    bool keepsCallForHelp;  // and nothing else, until the user has seen it
 };
 struct InboxStarted : PersMessage {
     static constexpr uint16_t ID = 0x2812;

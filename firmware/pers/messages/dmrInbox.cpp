@@ -88,10 +88,8 @@ void dmrRx_SetController(bool takesTexts) { self.controllerTakesTexts = takesTex
 bool dmrRx_ControllerTakesTexts() { return self.controllerTakesTexts; }
 
 void dmrRx_OnInboxState(const InboxState& state) {
-    const bool hasNoRoomForTexts = state.textsFull || state.keepsCallForHelp;
-    const bool hasNoRoomForStatuses = state.callsFull || state.keepsCallForHelp;
-    if (hasNoRoomForStatuses) self.obeyedStatuses = findObeyedStatuses();
-    dmrConv_SetRoomQueries({.forFramedText = hasNoRoomForTexts ? isFramedTextTaken : nullptr,
-                            .forDatagramText = hasNoRoomForTexts ? isDatagramTextTaken : nullptr,
-                            .forStatus = hasNoRoomForStatuses ? sysman_IsChannelListed : nullptr});
+    if (state.callsFull) self.obeyedStatuses = findObeyedStatuses();
+    dmrConv_SetRoomQueries({.forFramedText = state.textsFull ? isFramedTextTaken : nullptr,
+                            .forDatagramText = state.textsFull ? isDatagramTextTaken : nullptr,
+                            .forStatus = state.callsFull ? sysman_IsChannelListed : nullptr});
 }

@@ -70,8 +70,7 @@ bool persSdm_OnArrival(const MessageArrival& message) {
     persSdm_NoticeReceived(message);
     if (!message.isText) return true;
     const InboxResult stored = persSdm_StoreInInbox(message);
-    const bool hasNoRoom =
-        stored == INBOX_BELOW_URGENT || (stored == INBOX_REFUSED && recQueue_IsTextPoolFull());
+    const bool hasNoRoom = stored == INBOX_REFUSED && recQueue_IsTextPoolFull();
     const bool isTaken = !hasNoRoom || dmrRx_ControllerTakesTexts();
     // Whoever writes to this radio alone learns that it hasn't come, and sends it again.
     if (isTaken || message.toGroup || message.toAll) persSdm_NoticeText(message);

@@ -87,13 +87,10 @@ bool isFull() {
 
 // --- Notices
 
-bool keepsUrgentOne() { return block.mode == INBOX_NEWEST_ONLY && hasUrgent(); }
-
 void tellLimits() {
     pers_PostFor(NOTIFIER, InboxState{.callsFull = isFull(),
                                       .textsFull = recQueue_IsTextPoolFull(),
-                                      .takesNoMessages = !mayStoreMessages() || keepsUrgentOne(),
-                                      .keepsCallForHelp = keepsUrgentOne()});
+                                      .takesNoMessages = !mayStoreMessages()});
 }
 
 void tellRoom(bool hasRoom) {
@@ -298,11 +295,22 @@ bool canHold(size_t textBytes) {
     return bytes >= textBytes && stay < INBOX_MOST_TEXTS;
 }
 
+// Behind a call for help that nobody has seen stays the newest of all others.
+void leaveRoomForNewest(const InboxEntry& entry) {
+    if (entry.isUrgent) {
+        inboxStore_Empty(self.store);
+    } else {
+        for (uint8_t i = block.count; i-- > 0;) {
+            if (!block.entries[i].isUrgent) inboxStore_Erase(self.store, i);
+        }
+    }
+    tellLimits();
+}
+
 // False: there is none to be made.
 bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     if (block.mode == INBOX_NEWEST_ONLY && block.count != 0) {
-        inboxStore_Empty(self.store);
-        tellLimits();
+        leaveRoomForNewest(entry);
         return true;
     }
     bool replaces = false;
@@ -327,10 +335,6 @@ bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
 
 InboxResult store(const InboxEntry& entry, std::string_view text, const InboxItem& item) {
     const uint8_t tag = item.tag;
-    if (keepsUrgentOne() && !entry.isUrgent) {
-        show(CALL_LOG_STORED, tag);
-        return INBOX_BELOW_URGENT;
-    }
     if (!makeRoom(entry, text, tag)) {
         show(CALL_LOG_NO_ROOM, tag);
         return INBOX_REFUSED;
@@ -345,7 +349,7 @@ InboxResult store(const InboxEntry& entry, std::string_view text, const InboxIte
 
     const bool wasLast = entry.isText() ? recQueue_IsTextPoolFull() : isFull();
     if (wasLast && isFull()) tellRoom(false);
-    if (wasLast || keepsUrgentOne()) tellLimits();
+    if (wasLast) tellLimits();
     show(wasLast ? CALL_LOG_STORED_LAST : CALL_LOG_STORED, tag);
     return INBOX_DONE;
 }

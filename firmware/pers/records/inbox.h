@@ -43,7 +43,7 @@ struct InboxItem {
     uint16_t textLength;
 };
 
-enum InboxResult : int8_t { INBOX_BELOW_URGENT = -2, INBOX_REFUSED = -1, INBOX_DONE = 0 };
+enum InboxResult : int8_t { INBOX_REFUSED = -1, INBOX_DONE = 0 };
 
 void recQueue_Start(const CallModeNotice& request);
 InboxResult recQueue_Add(const InboxItem& item);

@@ -196,8 +196,9 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     EXPECT_EQ(scrollThrough(), Items{TEXT});
     EXPECT_STREQ(shown.channelNumberText.text, "1");
     add(HELP);
-    EXPECT_EQ(add(CALL), INBOX_BELOW_URGENT);
-    EXPECT_EQ(scrollThrough(), Items{HELP});
+    add(CALL);
+    add(TEXT);
+    EXPECT_EQ(scrollThrough(), (Items{HELP, TEXT}));
     recQueue_PostSeen(shown.edition);
 
     told.clear();
