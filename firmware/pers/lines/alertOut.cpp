@@ -115,7 +115,8 @@ void alertOut_Init() {
 
 void alertOut_Trigger(bool urgent, uint32_t level) {
     if (!self.available || !self.enabled) return;
-    self.urgent = urgent || (self.urgent && alertOut_AnyRunning());
+    if (!urgent && self.urgent && alertOut_AnyRunning()) return;
+    self.urgent = urgent;
     if (level != 2) alertOut_Arm(0);
     if (level != 1) alertOut_Arm(1);
 }
