@@ -2,13 +2,10 @@
 
 #include "pers/lists/dbList.h"
 #include "pers/records/radioStatus.h"
-#include "settings/systems.h"
 #include "trunking/calls/userSelection.h"
 #include "trunking/dialling/trunkNames.h"
-#include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/groups/selList.h"
-#include "trunking/reports/trunkedEmergency.h"
 
 namespace {
 
@@ -79,15 +76,6 @@ void describeGroups(const SelectionListNotice& table, TrunkStatus& status) {
         status.type =
             census.active == table.count ? TRUNK_SHOWS_ALL_GROUPS : TRUNK_SHOWS_SOME_GROUPS;
     }
-}
-
-// Each follows the group that he has chosen there, perhaps alone, and hears no other one's calls.
-void chooseWhoHelps(const TrunkStatus& status) {
-    if (!tcfg_Read(numbering_emergencyToCurrent)) return;
-    const ConfiguredAddress configured = tcfg_GetEmergencyTarget();
-    const bool hasGroup = status.type == TRUNK_SHOWS_GROUP;
-    emerg_PostRequest(hasGroup ? TrunkTarget{status.address, true}
-                               : TrunkTarget{configured.parts, configured.isGroup});
 }
 
 // --- With one
@@ -188,7 +176,7 @@ void trkUi_PostStatus() {
         describeChoices(table, status);
     } else {
         describeGroups(table, status);
-        chooseWhoHelps(status);
+        trkUi_ChooseWhoHelps(status);
     }
     status.text.count();
     status.zoneName.count();

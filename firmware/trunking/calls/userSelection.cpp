@@ -6,8 +6,10 @@
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "settings/systems.h"
 #include "storage/config/dbGet.h"
 #include "trunking/calls/userRequests.h"
+#include "trunking/dialling/trunkSettings.h"
 #include "trunking/groups/groupLists.h"
 #include "trunking/reports/dispatcherReport.h"
 #include "trunking/reports/trunkedEmergency.h"
@@ -437,6 +439,15 @@ void trkUi_ResolvePreferred() {
         emerg_PostRequest(target);
     if (trkDir_ResolveByTable7d(trkScan_FirstLevel(SELECTION_HOME, false), self.preferred, &target))
         posRpt_PostAddress(target);
+}
+
+// Each follows the group that he has chosen there, perhaps alone, and hears no other one's calls.
+void trkUi_ChooseWhoHelps(const TrunkStatus& shown) {
+    if (!tcfg_Read(numbering_emergencyToCurrent)) return;
+    const ConfiguredAddress configured = tcfg_GetEmergencyTarget();
+    const bool hasGroup = shown.type == TRUNK_SHOWS_GROUP;
+    emerg_PostRequest(hasGroup ? TrunkTarget{shown.address, true}
+                               : TrunkTarget{configured.parts, configured.isGroup});
 }
 
 bool trkUi_PreferredOption() { return self.preferredOption; }

@@ -1,6 +1,7 @@
 // What the user, a dialled code or the radio's location selects on a trunked system (trkUi_), as
 // requests to the selection list or as calls. In the task PERS.
 #pragma once
+#include "pers/interface/trunkMessages.h"
 #include "trunking/dialling/trunkDirectory.h"
 
 void trkUi_OnSelectRequest(const TrunkSelectRequest& request);
@@ -18,4 +19,5 @@ void trkUi_DialCorrected(TrkPair pair);  // the same with the nearest pair that 
 TrkPair trkUi_CompletePair(TrkPair pair, bool usableOnly);
 
 void trkUi_ResolvePreferred();  // where emergency calls and reports go, from the current pair
-bool trkUi_PreferredOption();   // the location chooses among the zones
+void trkUi_ChooseWhoHelps(const TrunkStatus& shown);  // the former, without a directory
+bool trkUi_PreferredOption();                         // the location chooses among the zones
