@@ -852,6 +852,23 @@ TEST(DmrCalls, WhoWritesGoesOnBehindACallThoughAnApplicationsStatusHasJustFailed
                simDmr_Radio(SIM_DMR_DIRECT, [] { simDmr_Talk(15'000, 17'000); })});
 }
 
+TEST(DmrCalls, WhoWritesLosesNoLetterToWhatTheDisplayTellsOfAnApplicationsStatus) {
+    const auto writes = [] {
+        sim_RunUntil(2000);
+        user_Chooses("Texts/New text");
+        user_Presses("4");
+        SimApplication().sendStatus("dmr-unit:2002", 5);
+        for (const auto& [tells, key] :
+             {std::pair{"Sending a status to", "3"}, {"Status sent", "6"}}) {
+            EXPECT_TRUE(simPanel_WaitFor(tells, 3000));
+            user_Presses(key);
+        }
+        EXPECT_EQ(user_Waits(3000), "abc  3/160 / Gdm / Clear  Options");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writes),
+               simDmr_Radio(SIM_DMR_DIRECT, [] { sim_RunUntil(9000); })});
+}
+
 TEST(DmrCalls, WhatSomebodyInNeedSaysAgainIsHeardThoughACheckHasWaitedBeneathHisCall) {
     const auto checks = [] {
         sim_RunUntil(13'600);

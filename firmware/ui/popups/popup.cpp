@@ -205,7 +205,7 @@ bool onKey(PwWindow* popup, UiKey key) {
         if (record.variantFlag) return ask(popup, POPUP_RIGHT_KEY, screen_LabelBIsSet(popup));
         const bool goesOn = popup_LeavesTalkKey();
         // The screen below calls, or is written on.
-        uint8_t levels = goesOn || popup_CoversText(popup) ? 1 : CLOSE_TO_DEFAULT;
+        uint8_t levels = goesOn || popup_UncoversText(popup) ? 1 : CLOSE_TO_DEFAULT;
         if (record.mode == POPUP_STAYS_WHILE_TALK) levels = 0;
         return popup_CallCallback(popup, POPUP_TALK_KEY, levels) != ANSWER_CLOSED || !goesOn;
     }
@@ -221,6 +221,8 @@ bool onKey(PwWindow* popup, UiKey key) {
         popup_OnScrollKey(popup, key == UI_KEY_UP);
     } else if ((key >= UI_KEY_F1 && key <= UI_KEY_ACCESSORY_B) || key == UI_KEY_HOOK) {
         return false;
+    } else if (key_IsDigit(key) && popup_CoversText(popup)) {
+        return false;  // he writes on
     } else {
         uiEvt_PostEvent6();
     }

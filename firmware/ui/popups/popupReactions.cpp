@@ -763,7 +763,7 @@ bool popup_OnTalkKey(PwWindow* popup) {
     }
     if (is(popup, {SCREEN_REQUEST_REFUSED, SCREEN_REQUEST_SENT})) widget_PostPersCommand(FINISHED);
     if (popup_GetRecord(popup).mode == POPUP_STAYS_WHILE_TALK) return taken;
-    if (taken && !popup_CoversText(popup)) {
+    if (taken && !popup_UncoversText(popup)) {
         screen_ScheduleRefresh();
     } else {
         screen_Close(popup);
@@ -774,13 +774,16 @@ bool popup_OnTalkKey(PwWindow* popup) {
 // On a trunked system it is a screen that calls: the home screen, a list or a number that is typed.
 bool popup_LeavesTalkKey() { return uiState_IsTrunked() && uiMode_Is0(); }
 
-// One that stays until a key tells what has become of the text.
 bool popup_CoversText(PwWindow* popup) {
-    if (popup_GetRecord(popup).mode != POPUP_TIMED) return false;
     const PwWindow* below = popup->parent;
     while (screen_GetWindowKind(below) == SCREEN_KIND_POPUP) below = below->parent;
     return screen_GetWindowKind(below) == SCREEN_KIND_LIST &&
            screen_GetWindowScreenId(below) != SCREEN_CALL_LOG;
+}
+
+// One that stays until a key tells what has become of the text.
+bool popup_UncoversText(PwWindow* popup) {
+    return popup_GetRecord(popup).mode == POPUP_TIMED && popup_CoversText(popup);
 }
 
 uint8_t popup_OnTimer(PwWindow* popup) {

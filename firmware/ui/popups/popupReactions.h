@@ -9,9 +9,10 @@ void popup_OnScrollKey(PwWindow* popup, bool up);
 bool popup_PassNavigationKey(PwWindow* popup);  // the scroll keys stay with the home screen
 void popup_OnHeldKey(PwWindow* popup, UiKey key);
 bool popup_OnTalkKey(PwWindow* popup);
-bool popup_LeavesTalkKey();  // one that closes at the talk key, to the screen below
-// The text stays when the user answers a colleague while he writes.
-bool popup_CoversText(PwWindow* popup);
+bool popup_LeavesTalkKey();              // one that closes at the talk key, to the screen below
+bool popup_CoversText(PwWindow* popup);  // that the user is writing
+// The text stays when he answers a colleague meanwhile.
+bool popup_UncoversText(PwWindow* popup);
 
 uint8_t popup_OnTimer(PwWindow* popup);  // the levels that close
 bool popup_IsReturnOnTimeout(ScreenId screen);
