@@ -2595,6 +2595,30 @@ TEST(Bearers, ATelephoneThatIsAnsweredLeavesTheCallThatWasMissedInAnotherSystem)
     });
 }
 
+TEST(Bearers, AMissedTelephoneIsCalledThatAndCannotBeCalledBack) {
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
+        withRadio(
+            [](Scene& scene) {
+                auto& [terminal, app, bearer] = scene;
+                scene.takeBearer();
+                for (const auto& [number, name] :
+                     {std::pair{"pstn:+441234567", "Phone"}, {"pabx:1234", "Extension"}}) {
+                    bearer.partner = number;
+                    bearer.type("call");
+                    EXPECT_TRUE(bearer.await("ringing"));
+                    bearer.type("hangup");
+                    EXPECT_TRUE(simPanel_WaitFor(std::string("Missed call / ") + name, 5000))
+                        << simPanel_Text();
+                    user_Presses("right");
+                    EXPECT_EQ(user_Presses("right"), "Options / [Delete] / Back  Select");
+                    user_Presses("right");
+                    user_Waits(2000);
+                }
+            },
+            pagesOn(system));
+    }
+}
+
 TEST(Bearers, WhoeverCallsOrWritesFromANumberThatCannotBeDialledGetsThrough) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -1,5 +1,6 @@
 #include "ui/home/homeUnread.h"
 
+#include "dmr/formats/dmrCodes.h"
 #include "pers/core/persEvents.h"
 #include "pers/records/inbox.h"
 #include "settings/profiles.h"
@@ -49,10 +50,19 @@ void forgetAsLastCaller() {
         call_EndParty(false);
 }
 
+bool isFromGateway(const CallLogAddress& from, uint16_t mptIdent, DmrGateway dmrGateway) {
+    if (!uiState_IsTrunked()) return false;
+    const uint32_t number =
+        trunkAddr_Join({TrunkScheme{from.scheme}, from.prefix, from.ident}).value;
+    return number == dmrGateway || (from.scheme != TRUNK_SCHEME_LONG && from.ident == mptIdent);
+}
+bool isOutside(const CallLogAddress& from) {
+    return isFromGateway(from, MPT_IDENT_PSTN, DMR_GATEWAY_PSTN);
+}
+
 // Its number can't be called: the site hasn't told it.
 bool isTelephone(const CallLogAddress& from) {
-    return uiState_IsTrunked() && from.scheme != TRUNK_SCHEME_LONG &&
-           (from.ident == MPT_IDENT_PSTN || from.ident == MPT_IDENT_PABX);
+    return isOutside(from) || isFromGateway(from, MPT_IDENT_PABX, DMR_GATEWAY_PABX);
 }
 
 UiText captionOf(const CallLogSnapshot& log) {
@@ -103,11 +113,11 @@ bool uiState_ComposeRows() {
 
 void uiState_WriteSender(const CallLogSnapshot& log, std::span<char> text) {
     const char* name = uiState_NameOf(log.sender);
-    if (name[0] != '\0') {
+    if (isTelephone(log.address)) {
+        uiSvc_GetText(isOutside(log.address) ? TEXT_PHONE : TEXT_EXTENSION, text.data(),
+                      text.size());
+    } else if (name[0] != '\0') {
         baseLib_StrlcpyUtf8(text.data(), name, text.size());
-    } else if (isTelephone(log.address)) {
-        const bool isOutside = log.address.ident == MPT_IDENT_PSTN;
-        uiSvc_GetText(isOutside ? TEXT_PHONE : TEXT_EXTENSION, text.data(), text.size());
     } else {
         uiSvc_GetText(TEXT_UNKNOWN_CALLER, text.data(), text.size());
     }
