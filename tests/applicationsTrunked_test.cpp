@@ -2,6 +2,7 @@
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
+#include "sim/testing/fleetHealth.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simApplication.h"
@@ -292,10 +293,12 @@ TEST_P(ApplicationsAtASite, StartAndEndAnEmergency) {
 TEST_P(ApplicationsAtASite, SpoiledRequestsStopNothing) {
     const uint32_t requests = sim_Times(10'000), calmMs = 3 * requests + 150'000;
     const auto isPestered = [&](SimApplication& app) {
+        fleetHealth_NoteHeap();
         app.pester(1, requests);
         sim_RunUntil(calmMs - 20'000);
         app.hangUp();
         sim_RunUntil(calmMs);
+        EXPECT_EQ(fleetHealth_Heap(), "");
         EXPECT_EQ(app.dial(GetParam().group.c_str()), "2.01");
         sim_RunFor(2000);
         EXPECT_TRUE(app.session().starts_with("200 out")) << app.session();

@@ -15,6 +15,7 @@
 #include "sim/board/panel.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetHealth.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simApplication.h"
@@ -687,12 +688,14 @@ TEST(Applications, SpoiledRequestsStopNothingAlsoDuringACall) {
     for (const SimDmrChannel channel : {SIM_SIMPLEX, SIM_DMR_DIRECT}) {
         const uint32_t requests = sim_Times(10'000), calmMs = 3 * requests + 120'000;
         const auto isPestered = [=](SimApplication& app) {
+            fleetHealth_NoteHeap();
             app.pester(channel, requests);
             ASSERT_LT(osClock_Milliseconds(), calmMs - 30'000);
             sim_RunUntil(calmMs - 30'000);
             app.del(INTENT);
             app.del(EMERGENCY);
             sim_RunUntil(calmMs);
+            EXPECT_EQ(fleetHealth_Heap(), "");
             EXPECT_EQ(app.put(INTENT), "2.01");
             sim_RunFor(3000);
             EXPECT_EQ(app.talkState(), "talking");

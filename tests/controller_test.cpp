@@ -15,6 +15,7 @@
 #include "sim/board/rfBlock.h"
 #include "sim/sim.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/fleetHealth.h"
 #include "sim/testing/frontPanel.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simController.h"
@@ -481,6 +482,7 @@ TEST(Controller, NothingThatItSendsStopsARadio) {
             std::mt19937 chance(seed);
             SimController port;
             sim_RunFor(2000);
+            fleetHealth_NoteHeap();
             for (int i = 0; i < 1000; i++) {
                 constexpr std::string_view letters = "dgcfiqtvswazebypu";
                 std::string command(1, letters[chance() % letters.size()]);
@@ -492,6 +494,7 @@ TEST(Controller, NothingThatItSendsStopsARadio) {
             }
             port.ask("f90");
             port.ask("c", 60'000);
+            EXPECT_EQ(fleetHealth_Heap(), "");
             sim_NewErrors();
         }));
     });

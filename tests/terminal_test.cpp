@@ -6,6 +6,7 @@
 #include "platform/osHeap.h"
 #include "settings/links.h"
 #include "settings/trunkOptions.h"
+#include "sim/testing/fleetHealth.h"
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simBoot.h"
 #include "sim/testing/simSite.h"
@@ -64,6 +65,7 @@ TEST_P(Terminal, NothingThatIsTypedUpsetsIt) {
     const SimSite site(isMpt() ? "mpt" : "dmr");
     run([&](TrunkedRadio& radio) {
         ASSERT_TRUE(radio.awaitService());
+        fleetHealth_NoteHeap();
         constexpr uint8_t types[] = {0x01, 0x08, 0x09, 0x0A, 0x19, 0x29, 0x80, 0x81,
                                      0x82, 0x83, 0x84, 0x85, 0x86, 0x87, 0x88, 0x90,
                                      0x91, 0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xB0,
@@ -92,8 +94,13 @@ TEST_P(Terminal, NothingThatIsTypedUpsetsIt) {
             }
             radio.trace.clear();
         }
+        for (const char* question : {"B000", "B001", "B002", "B003", "B004", "B080", "B081", "B082",
+                                     "B083", "B084", "B085", "B086", "B087"}) {
+            for (int i = 0; i < 10; i++) radio.ask(question, radio.framed ? 250 : 40);
+        }
         for (const char* calm : {"B200", "86", "B3C0000000"}) radio.ask(calm, 15'000);
         EXPECT_TRUE(radio.awaitService());
+        EXPECT_EQ(fleetHealth_Heap(), "");
         const std::regex dataThatDmrCannotSend(R"([24]62\(\S+ )");
         EXPECT_EQ(std::regex_replace(sim_NewErrors(), dataThatDmrCannotSend, ""), "");
     });

@@ -53,6 +53,7 @@ constexpr struct {
 } keepers[] = {
     {"osTimer.cpp", 30 + CHANNEL_USERS},  // for all who have one
     {"coapExchange.cpp", 128},            // answers, for requests that may come again
+    {"coapResource.cpp", 128},            // refusals, likewise
     {"map27Terminal.cpp", 40},            // what waited for a terminal when it went
     {"huntTrace.cpp", 40},
 };
