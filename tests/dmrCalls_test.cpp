@@ -729,8 +729,15 @@ TEST(DmrCalls, TheChosenGroupOutlivesWhatTheRadioDoesElsewhere) {
 
 TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
     constexpr const char* BREAKS[] = {"ignition off 800", "ignition off 20000", "ignition off 800"};
-    for (const bool scans : {false, true}) {
-        SCOPED_TRACE(scans);
+    constexpr struct {
+        bool scans;
+        const char* dialled;  // by a controller, or chosen in the menu
+        const char* burst;
+    } rows[] = {{false, nullptr, "burst 1 in slot 1 0000000000660007D1"},
+                {true, "d8102", "burst 1 in slot 1 0000000000660007D1"},
+                {false, "d8555", "burst 1 in slot 1 00000000022B0007D1"}};  // is in no list
+    for (const auto& [scans, dialled, burst] : rows) {
+        SCOPED_TRACE(burst);
         const FleetMemory<unsigned> starts;
         const auto driver = [&] {
             const unsigned start = starts.records[0]++;
@@ -738,7 +745,9 @@ TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
             if (start == 0 && scans) {
                 scene_StartScan(LIST_WATCH);
                 sim_RunFor(2000);
-                SimController().ask("d8102", 1000);
+            }
+            if (start == 0 && dialled) {
+                SimController().ask(dialled, 1000);
             } else if (start == 0) {
                 user_Chooses("Calls/Call a group/Group 102");
             }
@@ -752,7 +761,7 @@ TEST(DmrCalls, TheChosenGroupOutlivesAnEngineStartButNoNight) {
             scene_SetMembers(pages, LIST_WATCH, {SIM_DMR_DIRECT, SIM_DMR_REPEATER});
         };
         const std::string air = sim_Fleet({{[&] { eachStart_Run(driver); }, change}});
-        EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000660007D1"), 4u) << air;
+        EXPECT_EQ(simDmr_Count(air, burst), 4u) << air;
         EXPECT_EQ(simDmr_Count(air, "burst 1 in slot 1 0000000000650007D1"), 4u) << air;
     }
 }

@@ -27,6 +27,7 @@ namespace {
 
 constexpr uint16_t ACTION_SPECIAL = 25;
 constexpr uint16_t NO_SPECIAL_STATUS = 255;
+constexpr uint32_t IN_NO_LIST = 1u << 31;  // of a kept group: new settings can't have removed it
 
 constinit struct {
     ChannelEntry channel = PARAM_NO_RECORD;  // the DMR channel in use
@@ -72,10 +73,14 @@ uint16_t recordOfGroup(ChannelEntry channel, uint32_t number) {
     return record != PARAM_NO_RECORD ? record : paramDb_FindUnsorted({{group_group, number}});
 }
 
-Be32& keptGroup() { return osTask_PersistRecord().chosenGroup; }
+bool isListed(uint32_t group) {
+    return paramDb_FindUnsorted({{group_group, group}}) != PARAM_NO_RECORD;
+}
+
+uint32_t keptGroup() { return osTask_PersistRecord().chosenGroup & ~IN_NO_LIST; }
 
 void setDestination(ChannelEntry channel, uint32_t group) {
-    keptGroup() = group;
+    osTask_PersistRecord().chosenGroup = isListed(group) ? group : group | IN_NO_LIST;
     sysman_SetDmrDestination(channel, group);
 }
 
@@ -232,9 +237,10 @@ void profSet_OnVote(ChannelEntry channel) {
 }
 
 void profSet_AfterStart(ChannelEntry channel, bool goesOn, bool scans) {
-    const uint32_t group = std::exchange(keptGroup(), 0);
-    const bool isListed = paramDb_FindUnsorted({{group_group, group}}) != PARAM_NO_RECORD;
-    if (group == 0 || !goesOn || !isListed) return;
+    const uint32_t group = keptGroup();
+    const bool wasListed = !(osTask_PersistRecord().chosenGroup & IN_NO_LIST);
+    osTask_PersistRecord().chosenGroup = 0;
+    if (group == 0 || !goesOn || (wasListed && !isListed(group))) return;
     if (scans) {
         self.groupForScan = group;
     } else {
