@@ -376,13 +376,3 @@ void start() { audioArb_AddListener(api_VoiceSessionPostReceive); }
 }  // namespace
 
 constexpr ApiFamily api_Sessions = {resources, notices, start};
-
-bool api_LeavesGroupCall() {
-    if (!self.key || self.inEmergency) return false;
-    const Session& session = current();
-    const bool isOrdinary = api_VoiceIsToMany(session.call) && !session.isActivity &&
-                            !(session.call.flags & CALL_FLAG_URGENT);
-    if (!isOrdinary || session.progress != SESSION_CONNECTED) return false;
-    if (!self.talking) control(CALL_CONTROL_END);
-    return true;
-}

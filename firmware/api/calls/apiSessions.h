@@ -5,10 +5,6 @@
 
 extern const ApiFamily api_Sessions;
 
-// Another group is chosen. An ordinary call of the former one would get the user's next words, so
-// it ends first, but not amid his speech. True: it still stands.
-bool api_LeavesGroupCall();
-
 enum SessionProgress : uint32_t {  // as the responses of SIP (RFC 3261)
     SESSION_NO_NEWS = 0,
     SESSION_TRYING = 100,

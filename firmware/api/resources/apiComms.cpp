@@ -4,7 +4,6 @@
 #include <cinttypes>
 #include <cstring>
 
-#include "api/calls/apiSessions.h"
 #include "api/coap/coapExchange.h"
 #include "cp/channel/presentChannel.h"
 #include "pers/channel/channelJobs.h"
@@ -21,6 +20,7 @@
 #include "platform/osClock.h"
 #include "storage/config/dbGet.h"
 #include "storage/config/persStore.h"
+#include "trunking/calls/callEvents.h"
 #include "trunking/dialling/trunkDirectory.h"
 
 namespace {
@@ -324,8 +324,7 @@ ApiResult getItems(const ApiQuery& query, ApiAnswer& answer) {
 }
 
 bool mustWait() {
-    // The user's next words would still go to the former group's call.
-    if (self.listType == LIST_TRUNK_GROUPS) return api_LeavesGroupCall();
+    if (self.listType == LIST_TRUNK_GROUPS) return callMgr_LeavesGroupCall();
     // On a DMR channel his speech gives way to the choice. A controller's does so nowhere.
     const bool isControllers = pers_IsSerialTalkOn() || pers_IsSerialTalkEnding();
     const bool givesWay = !isControllers && dbGet_IsDmrChannel(radioSvc_QueryProviderValue16());

@@ -618,6 +618,13 @@ void callMgr_SetBusy(bool busy) {
 
 bool callMgr_IsBusy() { return self.busy; }
 
+bool callMgr_LeavesGroupCall() {
+    const bool isInCall = callPhase_IsConnected(tcfg_GetCallPhase()) &&
+                          callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !callMgr_IsEmergencyCall();
+    if (isInCall && !txKey_AnyGranted()) callMgr_SetBusy(false);
+    return isInCall;
+}
+
 void callMgr_EndAndReset() {
     if (callMgr_HasCall()) callMgr_SetBusy(false);
     alertOut_StopAll();

@@ -48,6 +48,9 @@ void callMgr_SendRequestEnded(TrunkEvent event);  // to whoever waits for an eme
 // The user takes part: he answers a call that rings, or ends the one that there is.
 void callMgr_SetBusy(bool busy);
 bool callMgr_IsBusy();
+// Behind the choice of another group PTT would go on in the former one's call. So whoever chooses
+// for the user asks this until it is false: an ordinary call ends, behind the user's own words.
+bool callMgr_LeavesGroupCall();
 void callMgr_EndAndReset();  // these two: only in a call; and the outside alerts stop
 void callMgr_BusyAndReset();
 bool callMgr_IsUnseen();  // it has only just begun to ring

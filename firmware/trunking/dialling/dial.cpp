@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstring>
-#include <utility>
 
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
@@ -19,7 +18,6 @@
 #include "trunking/calls/requestModules.h"
 #include "trunking/calls/signallingBinding.h"
 #include "trunking/calls/statusRequests.h"
-#include "trunking/calls/trunkedKeys.h"
 #include "trunking/dialling/dialPlan.h"
 #include "trunking/dialling/storedNumbers.h"
 #include "trunking/dialling/trunkSettings.h"
@@ -38,7 +36,6 @@ void choose(TimeoutHolder*);
 
 constinit struct {
     TrunkSelectRequest choice;  // of a zone, a group or both; 0: the present one
-    bool leavesCall;
     TimeoutHolder look{.callback = choose};
 } self{};
 
@@ -49,17 +46,10 @@ bool isOtherGroup(const TrunkSelectRequest& choice) {
            (choice.group != 0 && choice.group != trkScan_SecondLevel(0, true));
 }
 
-// In the former group's call PTT would go on there. So the radio leaves an ordinary one, behind the
-// user's own words, and chooses once it is over.
 void choose(TimeoutHolder*) {
-    const bool isInCall = callPhase_IsConnected(tcfg_GetCallPhase()) &&
-                          callMgr_HasDisplayFlags(TRUNK_CALL_GROUP) && !callMgr_IsEmergencyCall();
-    if (!isInCall || !isOtherGroup(self.choice)) {
-        self.leavesCall = false;
-        return pers_PostFor({baseLib_OwnUnitAddress(), 0}, self.choice);
-    }
-    if (!txKey_AnyGranted() && !std::exchange(self.leavesCall, true)) callMgr_SetBusy(false);
-    baseLib_TimeoutArm(&self.look, LOOK_AGAIN_MS);
+    if (isOtherGroup(self.choice) && callMgr_LeavesGroupCall())
+        return baseLib_TimeoutArm(&self.look, LOOK_AGAIN_MS);
+    pers_PostFor({baseLib_OwnUnitAddress(), 0}, self.choice);
 }
 
 TrunkOutcome callMgr_SendListRequest(TrunkOperation operation, uint16_t zone, uint16_t group) {
