@@ -331,6 +331,23 @@ TEST(Selcall, IsRepeatedIfWhomItHasMissedAnswersALaterOne) {
         });
 }
 
+// Of two that overlap the called radio hears the first, and both callers hear the answer.
+TEST(Selcall, IsRepeatedIfTheAnswerComesTooSoonForIt) {
+    const std::string answer = "r00030FF12346-12346", byC = "d012346-12347";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {}, {byC}}, 5000, {"r00030FF12346-12347 " + answer, "r00000FF12347", "p1C1"}},
+            {{{CALL_B}}, 300, {}},
+            {{{}, {}, {byC}}, 3700, {"p1C1", OVER + CALLED}},
+            {{{}}, 9000, {"r00030FF12346-12347 " + answer, OVER + "r00000FF12347", "p16 p1C1"}},
+        },
+        [](Personality& pages) {
+            answerCalls(pages);
+            pages.set(profile_retries, CALLS_PROFILE, 0, 1);
+        });
+}
+
 TEST(Selcall, IsAnsweredAlsoByTheSecondNumberOfAUnit) {
     const auto numbers = [](Personality& pages) {
         answerCalls(pages);
@@ -415,7 +432,7 @@ TEST(Selcall, IsSoonRepeatedAmidOthersWhoTalkBriefly) {
                     talks,
                     pauses,
                     talks,
-                    {{{}, {}, {letGo}}, 1800, {"p16", OVER + CALLED, "p08 " + OVERHEARD}}},
+                    {{{}, {}, {letGo}}, 4000, {"p16", OVER + CALLED, "p08 " + OVERHEARD}}},
                    callOnceMore);
 }
 

@@ -137,7 +137,8 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
                     .channel = call.channel,
                     .level = call.level,
                     .statusDigits = call.statusDigits,
-                    .status = {call.status[0], call.status[1]}});
+                    .status = {call.status[0], call.status[1]}},
+                   call.called);
     return true;
 }
 

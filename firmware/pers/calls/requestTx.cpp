@@ -1,12 +1,14 @@
 #include "pers/calls/requestTx.h"
 
 #include <algorithm>
+#include <span>
 
 #include "pers/calls/localCall.h"
 #include "pers/calls/txSequence.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/serialReports.h"
 #include "pers/talk/monitorLevel.h"
+#include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
 #include "settings/profiles.h"
 #include "storage/config/dbGet.h"
@@ -16,6 +18,7 @@ namespace {
 constexpr TxSequenceEvents events{PERS_REQUEST_ACTIVE, PERS_REQUEST_REFUSED, PERS_REQUEST_FINISHED,
                                   PERS_REQUEST_RELEASED};
 
+constexpr uint32_t LONGEST_SPREAD_MS = 600;
 constexpr uint32_t LONGEST_ANSWER_MS = 20'000;
 constexpr uint32_t BRIEF_ANSWER_MS = 5000;     // with the pause behind it; others talk so, too
 constexpr uint32_t TAIL_BEGINS_MS = 400;       // of a repeater, behind the user's words
@@ -32,6 +35,10 @@ constinit struct {
     uint64_t offAirMs;    // the end of the call, or of what the user has said since
     uint64_t tonesMs;     // what is heard since then is a call of others
     bool isConversation;  // he has answered somebody who has talked behind that
+
+    bool hasDoubted;           // an answer: the next one counts
+    CallAddress lastAnswerBy;  // to an earlier call, and how soon behind it
+    uint64_t lastAnswerMs;
 } self{};
 
 bool goesOutAnyway(SignallingItemKind itemKind) {
@@ -99,24 +106,48 @@ void transmit() {
         return txSeq_Fail(CALL_BAD_SETTINGS);
     }
     self.wantsAnswer = paramDb_ReadField(profile_waitForAnswer, profile) != 0;
-    self.answerMs = paramDb_ReadField(profile_answerSeconds, profile) * 1000;
+    // Else two who have missed their answers for each other's calls would repeat them together.
+    const uint32_t spreadMs = baseLib_Random(LONGEST_SPREAD_MS);
+    self.answerMs = paramDb_ReadField(profile_answerSeconds, profile) * 1000 + spreadMs;
     self.mostRepeats = paramDb_ReadField(profile_retries, profile);
     const bool immediate = paramDb_ReadField(profile_waitsForFreeChannel, profile) == 0;
     txSeq_Transmit(self.item, immediate, self.ops, onSent);
 }
 
+// Of two calls that overlap the called radio hears one, and both callers hear its answer. To who
+// has begun later it comes sooner than that radio answers.
+bool isForEarlierCall(const CallAddress& unit, uint64_t ms) {
+    constexpr uint32_t SOONER_MS = 60;
+    const CallAddress& last = self.lastAnswerBy;
+    const bool isKnown = std::ranges::equal(std::span(unit.digits, unit.length),
+                                            std::span(last.digits, last.length));
+    return isKnown && ms + SOONER_MS < self.lastAnswerMs;
+}
+
 }  // namespace
 
 void reqTx_Start(const SignallingItem& item, const SigTxOps* ops) {
-    self = {.item = item, .ops = ops};
+    self = {.item = item,
+            .ops = ops,
+            .lastAnswerBy = self.lastAnswerBy,
+            .lastAnswerMs = self.lastAnswerMs};
     txSeq_Begin(SESSION_LOCAL, events);
     txSeq_TakeChannel(ACT_NO_TARGET, transmit);
 }
 bool reqTx_Abort() { return txSeq_Session() == SESSION_LOCAL && txSeq_Abort(); }
 
 bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
-void reqTx_OnAnswer(const CallAnswer& answer) {
-    if (reqTx_IsWaitingAnswer()) txSeq_Succeed(&answer);
+void reqTx_OnAnswer(const CallAnswer& answer, const CallAddress& unit) {
+    if (!reqTx_IsWaitingAnswer()) return;
+    const uint64_t ms = osClock_Milliseconds() - self.offAirMs;
+    const bool isDoubtful = !self.hasDoubted && self.repeats < self.mostRepeats;
+    if (isDoubtful && isForEarlierCall(unit, ms)) {
+        self.hasDoubted = true;
+        return;
+    }
+    self.lastAnswerBy = unit;
+    self.lastAnswerMs = ms;
+    txSeq_Succeed(&answer);
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
 void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
