@@ -341,6 +341,10 @@ TEST(Selcall, IsRepeatedIfTheAnswerComesTooSoonForIt) {
             {{{CALL_B}}, 300, {}},
             {{{}, {}, {byC}}, 3700, {"p1C1", OVER + CALLED}},
             {{{}}, 9000, {"r00030FF12346-12347 " + answer, OVER + "r00000FF12347", "p16 p1C1"}},
+            // Behind its caller's words any answer is soon.
+            {{{}, {}, {byC}}, 1000, {}},
+            {{{}, {}, {"f91"}}, 600, {"r00030FF12346-12347", OVER + "r00000FF12347", "p07"}},
+            {{{}, {}, {"f90"}}, 9000, {answer, "", "p08 p1C1"}},
         },
         [](Personality& pages) {
             answerCalls(pages);

@@ -36,6 +36,7 @@ constinit struct {
     uint64_t tonesMs;     // what is heard since then is a call of others
     bool isConversation;  // he has answered somebody who has talked behind that
 
+    bool hasTalked;            // behind the tones
     bool hasDoubted;           // an answer: the next one counts
     CallAddress lastAnswerBy;  // to an earlier call, and how soon behind it
     uint64_t lastAnswerMs;
@@ -98,7 +99,7 @@ void onSent() {
 }
 
 void transmit() {
-    self.wantsAnswer = false;
+    self.wantsAnswer = self.hasTalked = false;
     if (goesOutAnyway(self.item.itemKind)) return txSeq_Transmit(self.item, true, self.ops, onSent);
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) {
@@ -139,6 +140,7 @@ bool reqTx_Abort() { return txSeq_Session() == SESSION_LOCAL && txSeq_Abort(); }
 bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
 void reqTx_OnAnswer(const CallAnswer& answer, const CallAddress& unit) {
     if (!reqTx_IsWaitingAnswer()) return;
+    if (self.hasTalked) return txSeq_Succeed(&answer);
     const uint64_t ms = osClock_Milliseconds() - self.offAirMs;
     const bool isDoubtful = !self.hasDoubted && self.repeats < self.mostRepeats;
     if (isDoubtful && isForEarlierCall(unit, ms)) {
@@ -150,6 +152,9 @@ void reqTx_OnAnswer(const CallAnswer& answer, const CallAddress& unit) {
     txSeq_Succeed(&answer);
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
-void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
+void reqTx_OnTalkKey() {
+    self.hasTalked = true;
+    self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo();
+}
 void reqTx_OnOffAir() { self.offAirMs = osClock_Milliseconds(); }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }
