@@ -9,6 +9,7 @@
 #include "pers/calls/txTurns.h"
 #include "pers/emergency/emergencyChannel.h"
 #include "pers/interface/callMessages.h"
+#include "pers/messages/keptRequest.h"
 #include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
@@ -152,6 +153,13 @@ ArbitrateAnswer arbitrate(bool forNewcomer, ServiceKind newcomer, void* data) {
     return answer;
 }
 
+// One that has been sent and awaits no answer is through, whoever talks behind it.
+void keep(const void* data) {
+    const auto& service = *static_cast<const CallService*>(data);
+    if (service.session) return keptReq_KeepCall(service.session->request);
+    if (&service == self.service && !service.sessionOver) keptReq_KeepCall(session().request);
+}
+
 constexpr ServiceHandlers serviceHandlers = {
     .start = reqCall_Start,
     .end = onServiceEnded,
@@ -164,6 +172,7 @@ constexpr ServiceHandlers serviceHandlers = {
             if (data == self.service) self.service = nullptr;
             return true;
         },
+    .keep = keep,
 };
 
 }  // namespace

@@ -809,6 +809,13 @@ void pers_AskCurrentService() {
     if (!service || !service->handlers.arbitrate) return;
     service->handlers.arbitrate(false, SERVICE_PLAIN, service->data);
 }
+void pers_KeepServices() {
+    const auto keep = [](const Service* service) {
+        if (service && service->handlers.keep) service->handlers.keep(service->data);
+    };
+    std::for_each(self.queue, self.queue + self.queued, keep);
+    std::for_each(self.levels, self.levels + self.level + 1, keep);
+}
 bool pers_AskDisplaceableService() {
     if (!current() || !isDisplaceable(*current())) return false;
     pers_AskCurrentService();

@@ -106,6 +106,7 @@ struct ServiceHandlers {  // each may be null
     bool (*releaseData)(void* data);                    // false: the owner keeps the data
     void (*onIndication)(void* data);
     bool (*query)(void* data, ChannelEntry* channel);  // the channel that the service is for
+    void (*keep)(const void* data);  // what isn't through, for behind an engine start
 };
 
 // The data are a block of osHeap_, or null; they go with the service. False: refused.
@@ -141,6 +142,7 @@ bool pers_AskDisplaceableService();
 void pers_DropWaitingDmrCall();  // to a unit, which may wait for the end of speech
 bool pers_IsDisplaceableServiceQueued();
 void pers_AskCurrentService();
+void pers_KeepServices();     // for behind an engine start
 void pers_EndQueuedGroupB();  // received calls
 constexpr bool pers_IsReceivedCall(ServiceKind serviceKind) {
     return (serviceKind >= SERVICE_RECEIVED_FIRST && serviceKind <= SERVICE_RECEIVED_LAST) ||

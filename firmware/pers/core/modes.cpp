@@ -38,6 +38,7 @@
 #include "pers/lines/selectionLines.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dmrInbox.h"
+#include "pers/messages/keptRequest.h"
 #include "pers/messages/openLines.h"
 #include "pers/messages/presetSeq.h"
 #include "pers/messages/serialLink.h"
@@ -330,6 +331,7 @@ constexpr void (*normalModules[])() = {
         if (sdl_IsEnabled()) dmrCall_RegisterAlertReport();
     },
     dmrRx_EnableReception,
+    keptReq_AfterStart,
 };
 
 void tellAudioState(bool heard) {
@@ -342,6 +344,7 @@ void postAudioState(bool heard, uint16_t, uint16_t) {
 }
 
 void leaveChannel(void (*done)()) {
+    keptReq_Begin();
     if (chanAction_IsPending()) geoZone_ChooseAnew();
     chanAction_Cancel();
     openLine_HangUpAll(done);

@@ -17,6 +17,7 @@
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/textMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "pers/messages/keptRequest.h"
 #include "pers/messages/statusReceive.h"
 #include "pers/messages/textSend.h"
 #include "pers/records/statusEntry.h"
@@ -280,11 +281,17 @@ ArbitrateAnswer sigCall_StatusArbitrate(bool forNewcomer, ServiceKind newcomer, 
     return ARBITRATE_YIELD;
 }
 
+void keep(const void* data) {
+    const auto& request = *static_cast<const StatusRequest*>(data);
+    if (!request.outcome && !request.isTold) keptReq_KeepStatus(request.status);
+}
+
 constexpr ServiceHandlers statusService = {
     .start = sigCall_OnStatusStart,
     .filter = filter,
     .arbitrate = sigCall_StatusArbitrate,
     .releaseData = release,
+    .keep = keep,
 };
 
 void sendSelectedStatus(const PersMessage& request, ChannelEntry channel, uint32_t number,

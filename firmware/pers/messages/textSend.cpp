@@ -11,6 +11,7 @@
 #include "pers/interface/textMessages.h"
 #include "pers/messages/dataLinkFe.h"
 #include "pers/messages/dataRequest.h"
+#include "pers/messages/keptRequest.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
@@ -211,6 +212,16 @@ IndicationAnswer filter(Indication indication, void* data) {
     return isOver ? INDICATION_ACCEPTED : INDICATION_IGNORED;
 }
 
+void keep(const void* data) {
+    const auto& text = *static_cast<const TextSendContext*>(data);
+    keptReq_KeepText({.channel = text.channel,
+                      .requester = text.requester,
+                      .text = {text.text, text.length},
+                      .number = text.number,
+                      .address = {text.address.data(), text.address.size()},
+                      .toGroup = text.toGroup});
+}
+
 constexpr ServiceHandlers textService = {
     .start = textMsg_OnActive,
     .end = [](Requester, void* data, uint32_t) { giveUp(data, TEXT_NO_CHANNEL); },
@@ -218,6 +229,7 @@ constexpr ServiceHandlers textService = {
     .arbitrate = [](bool, ServiceKind newcomer,
                     void*) { return pers_ArbitrateForMessage(newcomer); },
     .rejected = [](Requester, void* data) { giveUp(data, TEXT_BUSY); },
+    .keep = keep,
 };
 
 ChannelEntry textMsg_MatchProfileAddress(const DataAddress& address, ChannelEntry channel) {

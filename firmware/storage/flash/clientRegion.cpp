@@ -23,6 +23,7 @@ constexpr ClientRegionClient defaultClients[] = {
     {.name = "groupCall", .format = 0, .minimumSize = 64, .weight = 0},
     {.name = "mptGroupCall", .format = 0, .minimumSize = 16, .weight = 0},
     {.name = "waitingMessage", .format = 0, .minimumSize = 1200, .weight = 0},
+    {.name = "waitingRequest", .format = 0, .minimumSize = 336, .weight = 0},
 };
 
 // All of these lie in the kept RAM; what they point to is an address there.

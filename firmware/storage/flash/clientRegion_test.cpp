@@ -134,6 +134,7 @@ TEST(ClientRegion, ConsoleShowsAndInvalidatesRegions) {
     };
     for (const auto& row : cases) EXPECT_EQ(answer(row.line), row.answer);
     const std::string help = answer("");
-    EXPECT_TRUE(help.ends_with("\reventJournal\rgroupCall\rmptGroupCall\rwaitingMessage\r"))
+    EXPECT_TRUE(
+        help.ends_with("\reventJournal\rgroupCall\rmptGroupCall\rwaitingMessage\rwaitingRequest\r"))
         << help;
 }

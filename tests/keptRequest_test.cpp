@@ -1,0 +1,68 @@
+// What a driver has asked for goes out, though he starts his engine before it is through.
+#include <gtest/gtest.h>
+
+#include "settings/channels.h"
+#include "settings/powerUp.h"
+#include "settings/profiles.h"
+#include "sim/testing/dmrRadios.h"
+#include "sim/testing/eachStart.h"
+#include "sim/testing/fleetUser.h"
+#include "sim/testing/frontPanel.h"
+#include "sim/testing/scanScene.h"
+#include "sim/testing/simApplication.h"
+#include "sim/testing/simController.h"
+#include "sim/testing/twoRadios.h"
+
+namespace {
+
+constexpr uint32_t ASKS_MS = 7000, STARTS_MS = 9000, ARRIVES_MS = 35'000;
+constexpr uint16_t CALLS_PROFILE = 2, DMR_DIRECT = 6, TRACKING = 12;
+
+struct Request {
+    uint16_t channel;
+    void (*ask)(SimApplication& application);
+    const char* shown;
+};
+
+void callColleague(SimApplication&) {
+    SimController port;
+    port.send("d012346-123451");
+    sim_RunFor(500);
+}
+void sendText(SimApplication& application) { application.sendText("dmr-unit:2002", "hello"); }
+void sendStatus(SimApplication& application) { application.sendStatus("dmr-unit:2002", 1); }
+
+constexpr Request requests[] = {
+    {SELECTIVE, callColleague, "12345 / On site"},
+    {TRACKING, sendText, "hello"},
+    {DMR_DIRECT, sendText, "hello"},
+    {DMR_DIRECT, sendStatus, "On site"},
+};
+
+}  // namespace
+
+TEST(KeptRequest, GoesOutBehindAnEngineStartOnceOthersHaveFinished) {
+    for (const Request& request : requests) {
+        SCOPED_TRACE(testing::Message() << &request - requests);
+        const auto driver = [&] {
+            if (fleetUser_NowMs() >= STARTS_MS) return sim_RunFor(ARRIVES_MS - STARTS_MS);
+            sim_RunUntil(ASKS_MS);
+            SimApplication application;
+            request.ask(application);
+            sim_RunUntil(STARTS_MS);
+            eachStart_GoOff("ignition off 700");
+        };
+        const auto colleague = [&] {
+            sim_StartRadio();
+            simDmr_Talk(ASKS_MS - 2000, STARTS_MS + 6000);
+            EXPECT_TRUE(simPanel_WaitFor(request.shown, 15'000)) << simPanel_Text();
+            sim_RunUntil(ARRIVES_MS);
+        };
+        const auto there = [&](Personality& pages) {
+            pages.set(powerUp_channel, 0, 0, request.channel);
+            pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+            pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+        };
+        sim_Fleet({{[&] { eachStart_Run(driver); }, there}, {colleague, there}});
+    }
+}
