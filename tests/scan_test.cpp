@@ -540,9 +540,9 @@ TEST(Scan, AnswersWhomItHasHeardLastAlsoBehindAnEngineStartAndWithOtherMembers) 
     const struct {
         SceneList list;
         SceneChannel heard, added;
-        const char *name, *first;
+        const char *name, *nextMorning;
     } rows[] = {{LIST_SCAN, REPEATER, REGION_A, "Repeater", "Simplex"},
-                {LIST_VOTING, REGION_C, SIMPLEX, "Region C", "Region A"}};
+                {LIST_VOTING, REGION_C, SIMPLEX, "Region C", "Region C"}};
     for (const auto& row : rows) {
         SCOPED_TRACE(row.name);
         const FleetMemory<unsigned> starts;
@@ -560,7 +560,7 @@ TEST(Scan, AnswersWhomItHasHeardLastAlsoBehindAnEngineStartAndWithOtherMembers) 
                                                               .operation = SCAN_EDIT_ADD});
                 sim_RunFor(1000);
             }
-            EXPECT_EQ(talk(), start < 2 ? row.name : row.first) << start;
+            EXPECT_EQ(talk(), start < 2 ? row.name : row.nextMorning) << start;
             if (start == std::size(BREAKS)) return;
             eachStart_GoOff(BREAKS[start]);
         };

@@ -489,8 +489,10 @@ uint16_t persScan_ActiveList() { return self.list; }
 bool persScan_IsStopped() { return self.stopped; }
 ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
 ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
-ChannelEntry persScan_TalkChannelBefore() {
-    if (!osTask_HasRestarted() || keptTalkChannel() == 0) return ENTRY_NONE;
+ChannelEntry persScan_TalkChannelBefore(uint16_t list) {
+    // A vehicle stands overnight where it was; whom a scan has heard by then is gone.
+    const bool stillCounts = osTask_HasRestarted() || (exists(list) && !scans(list));
+    if (!stillCounts || keptTalkChannel() == 0) return ENTRY_NONE;
     return ChannelEntry{static_cast<uint16_t>(keptTalkChannel() - 1)};
 }
 void persScan_ForgetTalkChannel() { keptTalkChannel() = 0; }
