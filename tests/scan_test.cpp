@@ -674,6 +674,19 @@ TEST(Vote, FollowsTheStrongestRepeater) {
     });
 }
 
+// As a location zone does at each start.
+TEST(Vote, BeginsWithItsLastRepeaterAlsoWhenItIsChosenAnew) {
+    onRadio(nullptr, [] {
+        start(LIST_VOTING);
+        scene_Carrier(REGION_C);
+        EXPECT_EQ(heardAfter(500), "Region C");
+        scene_Silence(REGION_C);
+        sim_RunFor(6000);
+        start(LIST_VOTING);
+        EXPECT_EQ(talk(), "Region C");
+    });
+}
+
 TEST(Vote, PassesOverAStrongerStrangerAndStopsAtEnough) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_VOTING, {WITH_CTCSS, REGION_A, REGION_B});

@@ -76,6 +76,10 @@ constinit struct {
 
 // The channel where PTT goes in a scan, counted from 1 on; 0: none.
 Be16& keptTalkChannel() { return osTask_PersistRecord().scanTalksOn; }
+ChannelEntry talkChannelBefore() {
+    if (keptTalkChannel() == 0) return ENTRY_NONE;
+    return ChannelEntry{static_cast<uint16_t>(keptTalkChannel() - 1)};
+}
 
 // --- Lists
 
@@ -165,7 +169,8 @@ bool persScan_SelectChannel(Requester requester, ChannelEntry entry) {
 bool submit(const ScanStartRequest& request) {
     const uint16_t list = request.list;
     self.pendingList = list;
-    self.pendingTalksOn = request.talksOn;
+    // A vehicle stands overnight where it was; whom a scan has heard by then is gone.
+    self.pendingTalksOn = scans(list) ? request.talksOn : talkChannelBefore();
     const SubmitResult result =
         pers_SubmitScanActivity({.requester = request.requester,
                                  .list = list,
@@ -489,11 +494,8 @@ uint16_t persScan_ActiveList() { return self.list; }
 bool persScan_IsStopped() { return self.stopped; }
 ChannelEntry persScan_CurrentChannel() { return self.stopped ? self.stopChannel : ENTRY_NONE; }
 ChannelEntry persScan_TalkChannel() { return self.talkChannel; }
-ChannelEntry persScan_TalkChannelBefore(uint16_t list) {
-    // A vehicle stands overnight where it was; whom a scan has heard by then is gone.
-    const bool stillCounts = osTask_HasRestarted() || (exists(list) && !scans(list));
-    if (!stillCounts || keptTalkChannel() == 0) return ENTRY_NONE;
-    return ChannelEntry{static_cast<uint16_t>(keptTalkChannel() - 1)};
+ChannelEntry persScan_TalkChannelBefore() {
+    return osTask_HasRestarted() ? talkChannelBefore() : ENTRY_NONE;
 }
 void persScan_ForgetTalkChannel() { keptTalkChannel() = 0; }
 ChannelEntry persScan_AnswerChannel() {

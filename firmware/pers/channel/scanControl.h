@@ -31,9 +31,8 @@ ChannelEntry persScan_CurrentChannel();  // that channel; 0xFFFF: none
 ChannelEntry persScan_TalkChannel();     // where PTT goes otherwise
 ChannelEntry persScan_AnswerChannel();   // and where now; also for the user interface
 ChannelEntry persScan_GivenMember();     // of a scan that is about to begin; 0xFFFF: none
-// Where PTT went before a restart, with a voting list also before the radio was switched off,
-// unless new settings have come: 0xFFFF then.
-ChannelEntry persScan_TalkChannelBefore(uint16_t list);
+// Where PTT went before a restart, unless new settings have come: 0xFFFF then.
+ChannelEntry persScan_TalkChannelBefore();
 void persScan_ForgetTalkChannel();
 
 bool persScan_IsListHeld(uint16_t list);    // the list has no channel of its own

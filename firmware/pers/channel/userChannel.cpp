@@ -247,7 +247,7 @@ bool take(const Choice& choice) {
     if (hasChannel) pers_SelectUserChannel(choice.channel);
     if (hasScan) {
         persScan_RequestStart(REQUESTER_UI, choice.list, nullptr, false, nullptr,
-                              persScan_TalkChannelBefore(choice.list));
+                              persScan_TalkChannelBefore());
     }
     return hasChannel || hasScan;
 }
