@@ -1356,6 +1356,28 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     }
 }
 
+// There is no gateway. PTT reached his whole group, which had no sign of whom he had called.
+TEST(DmrCalls, WhoeverCallsATelephoneInVainReadsItAndTalksToNobodyElse) {
+    for (const bool presses : {false, true}) {
+        SCOPED_TRACE(presses);
+        const auto calls = [=] {
+            osMsg_PostCall(TASK_ID_PERS, [] { linkCall_Request(SIM_DMR_DIRECT, "112"); });
+            if (presses) panel_Do("talk on");
+            sim_RunUntil(5500);
+            EXPECT_EQ(simPanel_Text(), "Cannot be reached / Clear");
+            sim_RunUntil(7000);
+        };
+        const auto listens = [] {
+            for (uint32_t ms = 2000; ms < 7000; ms += 100) EXPECT_FALSE(simDmr_HearsAt(ms)) << ms;
+        };
+        sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, calls,
+                                [](Personality& pages) {
+                                    pages.set(profile_gateway, SIM_DMR_PROFILE, 0, 0xFFFEE0);
+                                }),
+                   simDmr_Radio(SIM_DMR_DIRECT, listens)});
+    }
+}
+
 // The radio is on that channel only for its text, which nobody answers.
 TEST(DmrCalls, ACallThatHasWaitedTooLongDoesNotHoldTheRadio) {
     const auto sendFromElsewhere = [] {

@@ -5,6 +5,7 @@
 
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/txSwitch.h"
+#include "dmr/conventional/dmrConv.h"
 #include "dmr/conventional/dmrConvActivity.h"
 #include "dmr/conventional/dmrConvAlarm.h"
 #include "dmr/conventional/dmrConvCalls.h"
@@ -101,9 +102,13 @@ void onPermission(bool granted) {
 // A requester who has cancelled has had his answer already.
 bool holdsPermission() { return self.state > ASKS && !cp_IsPathFree(PATH_SIGNALLING); }
 
-void dmrConv_ReleaseTransmit() {
+void dmrConv_ReleaseTransmit(TxRefusal failure) {
     if (std::exchange(self.state, IDLE) == IDLE) return;
     cp_ApplyTransmitReason(TRANSMIT_CARRIER, true);
+    // What is meant for a telephone would go to the whole group.
+    const bool isForTelephone = failure && self.item.itemKind == SIGNALLING_ITEM_GATEWAY_DIGITS;
+    const bool isRefused = isForTelephone && !dmrConv_IsEmergency() && cp_Path4OrAuxActive();
+    if (isRefused) return dmrConv_RefuseVoice(failure);
     letSpeechBegin();
 }
 
@@ -138,7 +143,7 @@ void dmrConv_ServiceWithdrawn() {
 
 void dmrConv_ServiceFinished(TxRefusal failure) {
     if (failure && holdsPermission()) cp_BuildTransmitRequest(self.request, failure);
-    dmrConv_ReleaseTransmit();
+    dmrConv_ReleaseTransmit(failure);
 }
 
 void dmrConv_ServiceAborted(TxRefusal failure) {
@@ -146,5 +151,5 @@ void dmrConv_ServiceAborted(TxRefusal failure) {
         cp_SetRefusalBits(failure);
         cp_NotifyAborted(self.request.slot);
     }
-    dmrConv_ReleaseTransmit();
+    dmrConv_ReleaseTransmit(failure);
 }

@@ -182,6 +182,12 @@ void dmrConv_VoiceKeyed() {
     dmrConv_WhenChannelReady(onChannelReady);
 }
 
+void dmrConv_RefuseVoice(TxRefusal reason) {
+    if (self.state != IDLE) return;
+    self.state = STARTS;
+    dmrConv_EndVoice(reason);
+}
+
 void dmrConv_VoiceDekeyed() {
     dmrConv_ServiceWithdrawn();
     switch (self.state) {

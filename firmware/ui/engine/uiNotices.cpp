@@ -280,12 +280,21 @@ void onAlarmAnswer(const AlarmAnswer& answer) {
 void onCall() {
     if (uiCall_IsSignalling()) dlg_ShowCallStatus(uiState_Call());
 }
+// The display shows it only once it stands, and its user would talk to his group.
+bool isLostTelephoneCall(const JobResult& job) {
+    const bool isRejected = job.jobClass == JOB_CLEARED && job.code == JOB_NOT_ALLOWED;
+    const bool isLost = job.jobClass == JOB_FAILED && job.code == JOB_CALL_NOT_REACHED;
+    return (isRejected || isLost) && job.value != JobResult::SECRET && !uiState_IsTrunked();
+}
+
 void onJob(const JobNotice& job) {
     const bool isTold = screen_StackHasEither(SCREEN_CALL_DONE, SCREEN_CALL_FAILED);
     // A repeater may bring back the end of the radio's own speech meanwhile, which counts as a
     // call.
     const bool awaitsOutcome = uiCall_IsSignalling() || screen_FindWindow(SCREEN_CALL_STATUS);
-    if (!isTold && awaitsOutcome) dlg_ShowCallResult(job.result);
+    if (!isTold && awaitsOutcome) return dlg_ShowCallResult(job.result);
+    if (!isTold && isLostTelephoneCall(job.result) && !key_IsTalkKeyDown())
+        uiEvt_PopupWithEvent56(TEXT_CANNOT_BE_REACHED);
 }
 
 void onCallLog(const CallLogSnapshot& log) {
