@@ -1040,6 +1040,28 @@ TEST(MptCalls, WhoeverStartsHisEngineAmidHisGroupsCallHearsTheRestOfItUnlessHeHa
     }
 }
 
+// To the site he is another talker of a call that goes on, to his radio its caller.
+TEST(MptCalls, WhoeverTalksAgainBehindAPauseStillHearsHisGroupOnceHeHasSteppedToAnotherAndBack) {
+    const SimSite site("mpt");
+    const auto shortPauses = [](Personality& pages) {
+        pages.set(hunting_inactivity, SIM_MPT, 0, 5);
+    };
+    const auto colleague = [](TrunkedRadio& radio) {
+        talkBetween(radio, 1, 2);
+        talkBetween(radio, 16, 20);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        talkBetween(radio, 10, 11);
+        listenUntil(radio, 12);
+        simPanel_Press("down");
+        listenUntil(radio, 14);
+        simPanel_Press("up");
+        listenUntil(radio, 18);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+    };
+    sim_MptFleet(site, {colleague, member}, shortPauses);
+}
+
 // Then that call is long over.
 TEST(MptCalls, WhoeverHasBeenElsewhereSinceHisGroupsCallIsWithinReachAtOnce) {
     const SimSite site("mpt");

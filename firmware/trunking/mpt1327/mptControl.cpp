@@ -43,6 +43,7 @@ constinit struct {
     MptGrant* joined;  // kept; on channel 0: none
     MptGrant grant;
     MptGrant left;
+    bool isJoined;    // the own request has led into a call that another one had begun
     uint64_t lateMs;  // when the grant has been missed, or left; the radio joins it no earlier
     GrantedCalls<MptGrant> calls;
 } self{};
@@ -125,6 +126,15 @@ void forgetCallOn(uint16_t channel) {
 void noteCall(const MptGrant& grant) {
     forgetCallOn(grant.gtcChan);
     self.calls.note(grant);
+}
+
+// The site grants both alike. Only who has begun a group's call ends it when he leaves.
+bool joinsRunningCall(const MptGrant& grant) {
+    const MptGrant* before = self.calls.find([&](const MptGrant& call) {
+        return call.gtcChan == grant.gtcChan && calledOf(call) == calledOf(grant);
+    });
+    if (!before || !(grant.gtcMatch & MPT_MATCH_CALLER)) return false;
+    return before->gtcIdent2 != grant.gtcIdent2 || self.isJoined;
 }
 
 void comeTo(const MptGrant& call, bool isReturn) {
@@ -235,7 +245,10 @@ bool takesGrant(const MptReceived& message) {
     const MptGrant grant{gtc.pfix, gtc.pfix,  gtc.ident1,        gtc.ident2,
                          gtc.chan, gtc.dFlag, message.addrMatch, hunt_GetCurrentSystemNumber()};
     const bool isSecondHalf = gtc.ident1 == MPT_IDENT_OTHER_PREFIX;
-    if (hunt_IsOnControlChannel() && !isSecondHalf) noteCall(grant);
+    if (hunt_IsOnControlChannel() && !isSecondHalf) {
+        if (message.addrMatch != 0) self.isJoined = joinsRunningCall(grant);
+        noteCall(grant);
+    }
     if (message.addrMatch == 0) {
         if (isSecondHalf) return false;
         // Who was on the channel before is there no longer.
@@ -442,11 +455,14 @@ void mpt_ForgetCall() {
     mpt_ForgetKeptCall();
 }
 void mpt_ForgetKeptCall() { joinedCall() = {}; }
+void mpt_NoteSilentCall() {
+    if (self.grant.gtcMatch & MPT_MATCH_GROUP) noteCall(self.grant);
+}
 
 void mpt_RememberGtc(bool goesOn) {
     const bool isOwnCall = self.grant.gtcMatch & MPT_MATCH_CALLER;
     const bool isOfGroup = self.grant.gtcMatch & MPT_MATCH_GROUP;
-    if (isOwnCall && !goesOn) return mpt_ForgetCall();
+    if (isOwnCall && !goesOn && !self.isJoined) return mpt_ForgetCall();
     if (!isOfGroup) return;
     self.grant.mayBeAnothers = false;
     noteCall(self.grant);

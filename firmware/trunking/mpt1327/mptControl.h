@@ -39,4 +39,5 @@ void mpt_RememberGtc(bool goesOn);
 void mpt_OnGroupChosen(TrunkAddress group);  // whose call may go on
 void mpt_ForgetGtc();
 void mpt_ForgetCall();      // the one of this channel is over
+void mpt_NoteSilentCall();  // the radio leaves it, and the site perhaps not yet
 void mpt_ForgetKeptCall();  // the one that a restart would lead back to

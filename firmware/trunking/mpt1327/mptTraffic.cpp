@@ -419,6 +419,7 @@ void onSilence() {
     const bool wasJustThere = call.mayBeOver;  // on the control channel: its site is in reach
     const bool wasWithPartner = isGone && isWithAnotherRadio();
     mpt_NotifyIncomingEnd();
+    if (!wasJustThere) mpt_NoteSilentCall();
     hunt_SetReturnToControl(!wasJustThere);
     leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
     if (mayBeElsewhere && !wasJustThere) mpt_LookElsewhere();
