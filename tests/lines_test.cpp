@@ -4,6 +4,7 @@
 #include "cp/task/stunKill.h"
 #include "pers/calls/serviceWords.h"
 #include "pers/channel/userChannel.h"
+#include "pers/core/activityReport.h"
 #include "pers/core/everyMode.h"
 #include "pers/core/persNotices.h"
 #include "pers/interface/callMessages.h"
@@ -362,6 +363,15 @@ TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
         pers_Post(JobNotice{.result = {JOB_ANSWERED}});
         EXPECT_FALSE(isHigh(HORN) || isHigh(LIGHTS));
 
+        pers_Post(RxCallNotice{.callType = CALL_TYPE_GROUP_EMERGENCY, .profile = 1});
+        sim_RunFor(150);
+        call();
+        pers_Post(JobNotice{.result = {JOB_CLEARED, JOB_CALL_TAKEN}});
+        EXPECT_EQ(watch(LIGHTS, 1000), ".###") << "nobody has come for the call for help";
+        osMsg_Call<actRep_ReportActivity>(TASK_ID_PERS);
+        sim_RunFor(1000);
+        EXPECT_FALSE(isHigh(HORN) || isHigh(LIGHTS));
+
         call();
         sim_RunFor(600);
         osMsg_Call<persona_SetStunKill>(TASK_ID_PERS, RADIO_STUNNED);
@@ -379,14 +389,19 @@ TEST(Lines, HornAndLightsPulseForACallUntilSomebodyComes) {
 }
 
 TEST(Lines, TheHornSoundsInTheVehicleThatIsCalled) {
-    for (const auto& [command, callsAll] : {std::pair{"d012346-12345", false}, {"f20", true}}) {
-        SCOPED_TRACE(command);
-        const auto radio = [command](bool calls, bool isCalled) {
+    const struct {
+        const char* channel;
+        const char* command;
+        bool callsAll;
+    } cases[] = {{"g5", "d012346-12345", false}, {"g5", "f20", true}, {"g040001", "f20", true}};
+    for (const auto& [channel, command, callsAll] : cases) {
+        SCOPED_TRACE(std::string(channel) + " " + command);
+        const auto radio = [=](bool calls, bool isCalled) {
             return FleetRadio{[=] {
                 SimController port;
                 sim_StartRadio();
                 sim_RunUntil(2000);
-                port.ask("g5");  // with selective calls
+                port.ask(channel);
                 user_Chooses("Settings/External alert/On");
                 sim_RunUntil(15'000);
                 if (calls) port.ask(command);

@@ -271,6 +271,10 @@ void rxEvent_OnCallEvent(const SignallingReceived& message) {
         persScan_Hold(HELD_BY_ALARM);
         baseLib_TimeoutArm(&self.scanStays, SCAN_STAYS_MS);
         chanLevel_OpenForHelp(call.profile);
+        osMsg_Send(TASK_ID_PERS, RxCallNotice{.callType = CALL_TYPE_EMERGENCY,
+                                              .channel = call.channel,
+                                              .profile = call.profile,
+                                              .isOnlySeen = true});
     }
     if (isMdc && (eventKind == SIGNALLING_KILL || eventKind == SIGNALLING_REVIVE)) {
         remoteKill_OnCommand(call);

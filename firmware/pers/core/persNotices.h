@@ -172,6 +172,7 @@ struct RxCallNotice : PersMessage {
     uint32_t callClass;
     ChannelEntry channel;
     uint16_t profile;
+    bool isOnlySeen;  // nobody can answer it
 };
 struct OutsideAlertRequest : PersMessage {
     static constexpr uint16_t ID = 0x2C33;

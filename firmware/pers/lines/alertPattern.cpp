@@ -190,7 +190,8 @@ void start(uint32_t kind, uint32_t value, uint16_t profile) {
     constexpr uint32_t AT_ONCE = 2;  // the earlier of the two; the other keeps its distance
     if (radioSvc_IsStunnedOrKilled()) return;  // its user couldn't end it
     self.isCallTakenUp = self.hasSeenUser = false;
-    self.isForHelp = settingsFieldOf(kind) == profile_callSettingsOfEmergency;
+    const bool isForHelp = settingsFieldOf(kind) == profile_callSettingsOfEmergency;
+    self.isForHelp = isForHelp || (self.isForHelp && !alert_NoneRunning());
     const uint32_t earlierMs = std::min(self.patterns[HORN].delayMs, self.patterns[LIGHTS].delayMs);
     const uint32_t savedMs = isByStatus(kind) && value == AT_ONCE ? earlierMs - LEAST_DELAY_MS : 0;
     for (const Which which : {HORN, LIGHTS}) {
@@ -202,8 +203,12 @@ void start(uint32_t kind, uint32_t value, uint16_t profile) {
 // --- What starts it
 
 void onCall(const RxCallNotice& call) {
-    if (self.isActive) return start(call.callType, call.callClass, call.profile);
-    if (alert_NoneRunning()) tellOver();
+    if (self.isActive) {
+        start(call.callType, call.callClass, call.profile);
+        self.isCallTakenUp = call.isOnlySeen;
+    } else if (alert_NoneRunning()) {
+        tellOver();
+    }
 }
 
 void onStatus(const OutsideAlertRequest& request) {
@@ -246,10 +251,8 @@ void onJob(const JobNotice& notice) {
         case JOB_CONNECTED:
             return onCallTakenUp();
         case JOB_CLEARED:
-            // A call for help is mostly taken without its user, who may be outside.
-            if (code == JOB_CALL_TAKEN && !self.isForHelp) break;
-            if (code == JOB_CALL_OVER || code == JOB_CANCELLED || code == JOB_CALL_TAKEN)
-                onCallTakenUp();
+            if (code == JOB_CALL_TAKEN) break;
+            if (code == JOB_CALL_OVER || code == JOB_CANCELLED) onCallTakenUp();
             return;
         case JOB_ANSWERED:
             if (code == CODE_STILL_RINGS) return;
@@ -260,6 +263,9 @@ void onJob(const JobNotice& notice) {
         case JOB_FAILED:
             break;
     }
+    // A call for help is mostly taken without its user, who may be outside. So are other calls that
+    // come meanwhile.
+    if (self.isForHelp) return onCallTakenUp();
     alert_StopAll();
 }
 
