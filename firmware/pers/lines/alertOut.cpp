@@ -42,6 +42,7 @@ constinit struct {
     bool available;
     bool enabled;
     bool urgent;
+    bool isCallOver;
     bool driverPresent;
 } self{};
 
@@ -117,6 +118,7 @@ void alertOut_Trigger(bool urgent, uint32_t level) {
     if (!self.available || !self.enabled) return;
     if (!urgent && self.urgent && alertOut_AnyRunning()) return;
     self.urgent = urgent;
+    self.isCallOver = false;
     if (level != 2) alertOut_Arm(0);
     if (level != 1) alertOut_Arm(1);
 }
@@ -125,8 +127,13 @@ void alertOut_StopAll() {
     for (uint8_t i = 0; i < std::size(rows); i++) alertOut_Stop(i);
 }
 
-void alertOut_OnRead() {
+void alertOut_OnCallOver() {
+    self.isCallOver = true;
     if (!self.urgent) alertOut_StopAll();
+}
+
+void alertOut_OnRead() {
+    if (!self.urgent || self.isCallOver) alertOut_StopAll();
 }
 
 bool alertOut_AnyRunning() {

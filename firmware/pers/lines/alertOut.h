@@ -8,7 +8,10 @@ void alertOut_Init();
 // Level 1: the first output; 2: the second; else both. Urgent: in the short cadence.
 void alertOut_Trigger(bool urgent, uint32_t level);
 void alertOut_StopAll();
-void alertOut_OnRead();  // by its user, what they tell of; for a call for help they go on
+// For a call for help they go on: through its end, and while it lasts also if its user reads
+// something else.
+void alertOut_OnCallOver();
+void alertOut_OnRead();
 bool alertOut_AnyRunning();
 void alertOut_SetHold(bool driverPresent);
 

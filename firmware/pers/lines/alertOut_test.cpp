@@ -77,6 +77,12 @@ TEST(TrunkedAlert, EndsOnceItsUserHasReadWhatHasCome) {
         sim_RunFor(2000);
         simPanel_Press("left");
         EXPECT_TRUE(alertOut_AnyRunning());
+        osMsg_Call<receiveText>(TASK_ID_PERS);
+        osMsg_SendEvent(TASK_ID_PERS, NOTICE_TRUNK_ALERT_STATE, 0);  // the call is over
+        sim_RunFor(2000);
+        EXPECT_TRUE(alertOut_AnyRunning()) << "nobody has come yet";
+        simPanel_Press("left");
+        EXPECT_FALSE(alertOut_AnyRunning());
     }));
 }
 

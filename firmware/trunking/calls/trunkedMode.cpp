@@ -296,7 +296,7 @@ void onInputFunction(const InputFunctionRequest& request) {
 }
 
 void onInboxEntries(const TaskEvent& hasEntries) {
-    if (hasEntries.value != 0) alertOut_StopAll();
+    if (hasEntries.value != 0) alertOut_OnCallOver();
 }
 
 template <auto Handler>
