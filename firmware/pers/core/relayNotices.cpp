@@ -28,6 +28,7 @@
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "pers/interface/trunkNotices.h"
+#include "pers/lines/alertOut.h"
 #include "pers/lines/inputFunctions.h"
 #include "pers/lines/lineService.h"
 #include "pers/lists/list.h"
@@ -185,11 +186,16 @@ void onEmergencyNotice(const EmergencyNotice& notice) {
     alarmMon_OnEmergencyNotice(notice);
 }
 
+void onActivity() {
+    inFn_ReminderArm();
+    alertOut_OnActivity();
+}
+
 constexpr MsgRow commonActions[] = {
     on<CP_SUPPLY_FAILS, supplyFault_SwitchOff>,
     on<CP_SUPPLY_LOW, supplyFault_OnLow>,
     on<CP_SUPPLY_TOO_HIGH, supplyFault_SwitchOff>,
-    on<ActivityNotice::ID, inFn_ReminderArm>,
+    on<ActivityNotice::ID, onActivity>,
     on<DialAnswer::ID, onDialAnswer>,
     on<AlarmState::ID, alarmMon_OnActivityState>,
     on<AlarmEnable::ID, alarmMon_OnEnableMessage>,

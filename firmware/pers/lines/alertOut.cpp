@@ -127,13 +127,17 @@ void alertOut_StopAll() {
     for (uint8_t i = 0; i < std::size(rows); i++) alertOut_Stop(i);
 }
 
-void alertOut_OnCallOver() {
+void alertOut_OnCallOver(bool isNoted) {
     self.isCallOver = true;
-    if (!self.urgent) alertOut_StopAll();
+    if (isNoted && !self.urgent) alertOut_StopAll();
 }
 
 void alertOut_OnRead() {
     if (!self.urgent || self.isCallOver) alertOut_StopAll();
+}
+
+void alertOut_OnActivity() {
+    if (self.isCallOver) alertOut_StopAll();
 }
 
 bool alertOut_AnyRunning() {

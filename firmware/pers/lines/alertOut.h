@@ -10,8 +10,9 @@ void alertOut_Trigger(bool urgent, uint32_t level);
 void alertOut_StopAll();
 // For a call for help they go on: through its end, and while it lasts also if its user reads
 // something else.
-void alertOut_OnCallOver();
+void alertOut_OnCallOver(bool isNoted);
 void alertOut_OnRead();
+void alertOut_OnActivity();  // of its user, who has come back if the call is over
 bool alertOut_AnyRunning();
 void alertOut_SetHold(bool driverPresent);
 

@@ -76,12 +76,13 @@ TEST(TrunkedAlert, EndsOnceItsUserHasReadWhatHasCome) {
         osMsg_Call<receiveText>(TASK_ID_PERS);
         sim_RunFor(2000);
         simPanel_Press("left");
+        sim_RunFor(1000);
         EXPECT_TRUE(alertOut_AnyRunning());
         osMsg_Call<receiveText>(TASK_ID_PERS);
         osMsg_SendEvent(TASK_ID_PERS, NOTICE_TRUNK_ALERT_STATE, 0);  // the call is over
         sim_RunFor(2000);
         EXPECT_TRUE(alertOut_AnyRunning()) << "nobody has come yet";
-        simPanel_Press("left");
+        simPanel_Press("up");
         EXPECT_FALSE(alertOut_AnyRunning());
     }));
 }

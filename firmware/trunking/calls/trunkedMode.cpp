@@ -295,10 +295,6 @@ void onInputFunction(const InputFunctionRequest& request) {
     if (!callInd_OnRequest280F(request)) sysman_OnCommonMessage(request);
 }
 
-void onInboxEntries(const TaskEvent& hasEntries) {
-    if (hasEntries.value != 0) alertOut_OnCallOver();
-}
-
 template <auto Handler>
 void withValue(const TaskEvent& event) {
     Handler(event.value);
@@ -344,7 +340,7 @@ constexpr MsgRow messages[] = {
     on<InboxState::ID, svcFlag_SetIndications>,
     on<InboxStarted::ID, svcMode_OnInboxStarted>,
     on<InboxRoom::ID, svcMode_Request>,
-    on<PERS_INBOX_HAS_ENTRIES, onInboxEntries>,
+    on<PERS_INBOX_HAS_ENTRIES, withValue<alertOut_OnCallOver>>,
     on<PERS_CALL_QUEUING_ON, [] { svcMode_TryEnter1(false); }>,
     on<PERS_CALL_QUEUING_OFF, [] { svcMode_Leave1(false); }>,
     on<SelectionEdit::ID, selList_OnEditRequest>,
