@@ -32,6 +32,7 @@
 #include "settings/links.h"
 #include "settings/profiles.h"
 #include "settings/radio.h"
+#include "settings/screens.h"
 #include "settings/signalling.h"
 #include "sim/air/air.h"
 #include "sim/air/audioPage.h"
@@ -1181,8 +1182,9 @@ TEST(Emergency, IsStillShownToWhoeverWasReadingOfAnotherOne) {
 }
 
 TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
-    for (const auto& [channel, call] :
-         {std::pair{"g010005", "d012346-12345"}, {"g020001", "d72002"}}) {
+    for (const auto& [channel, call, keepsPopups] : {std::tuple{"g010005", "d012346-12345", 0},
+                                                     {"g010005", "d012346-12345", 1},
+                                                     {"g020001", "d72002", 0}}) {
         const auto victim = [&] {
             SimController port;
             startOn(port, channel);
@@ -1198,7 +1200,10 @@ TEST(Emergency, IsStillShownThoughItsCallerHasMeanwhileCalledWithoutNeed) {
             sim_RunUntil(260'000);
             EXPECT_TRUE(simPanel_Text().starts_with("Emergency call / ")) << simPanel_Text();
         };
-        sim_Fleet({{victim}, {colleague}});
+        const auto keeps = [&](Personality& pages) {
+            pages.set(conventionalHome_keepsPopups, 0, 0, keepsPopups);
+        };
+        sim_Fleet({{victim}, {colleague, keeps}});
     }
 }
 

@@ -161,10 +161,9 @@ void uiState_CloseCallList() {
 void uiState_EndPending() {
     // Its user may have been led to another channel before he had looked.
     const bool isUrgent = isCallForHelp(uiState_CallLog());
+    const bool isKept = uiCfg_KeepsPopups();
     if (isUrgent) uiState_ShowUnread();
-    if (!uiCfg_KeepsPopups()) {
-        if (!isUrgent) uiState_HideUnread();
-        mmi_ForgetTexts();
-    }
+    if (!isUrgent && !isKept) uiState_HideUnread();
+    if (isUrgent || !isKept) mmi_ForgetTexts();  // an ordinary call may cover it
     ui_Signal(SIGNAL_REFRESH_HOME);
 }
