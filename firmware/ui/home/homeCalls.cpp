@@ -110,6 +110,7 @@ constinit struct {
     bool lastPending;  // the last call's record is that of the present one
     bool isSending;    // a status, a text or data
     bool isUnderWay;   // also when the user has ended it, until the system has heard of that
+    bool hasNotStood;  // the latest call: it ended before
     char partyText[PARTY_TEXT_SIZE];
     char dialText[115];
 } self{};
@@ -323,7 +324,7 @@ void call_ShowConnected() {
 }
 
 void call_OnConnected() {
-    self.isSending = false;
+    self.isSending = self.hasNotStood = false;
     call_ShowConnected();
     uiEvt_StopCurrent();
     if (!has(TRUNK_CALL_KEYED)) start(EVENT_CONNECTED, isSilent());
@@ -412,6 +413,7 @@ void onCalling(bool silent) {
 
 void onFailed(uint32_t cause) {
     self.isSending = false;
+    self.hasNotStood = true;
     call_MarkLastCall(false);
     uiState_ClearCallOverlay(false);
     // The user's emergency goes on behind another request, such as a text, and calls again itself.
@@ -430,6 +432,7 @@ void onFailed(uint32_t cause) {
 void onCleared(uint32_t cause, bool silent) {
     if (const Ending* ending = find(cleared, cause)) {
         self.isSending = false;
+        self.hasNotStood = true;
         if (cause == TRUNK_JOB_CANCELLED && isMessage()) call_MarkLastCall(false);
         call_SignalAndRefresh(ending->event, silent);
         const bool isReport = ending->text == TEXT_MESSAGE_SENT || ending->text == TEXT_STATUS_SENT;
@@ -705,6 +708,7 @@ void call_ForgetPartyText() { self.partyText[0] = '\0'; }
 
 bool call_HasNotice() { return self.hasNotice; }
 bool call_IsSending() { return self.isSending; }
+bool call_HasNotStood() { return self.hasNotStood; }
 void call_GiveUp() {
     self.isUnderWay = false;
     if (std::exchange(self.isSending, false)) call_MarkLastCall(false);

@@ -254,8 +254,9 @@ void followService(bool isCovered) {
     constexpr uint32_t LEAST_SECONDS = 20;
     const UiLastCallRecord& last = uiState_LastCall();
     const bool hasCalled = offersItBehindCall() && last.status == TRUNK_CATEGORY_CALL && last.valid;
-    const bool isOfTwo = hasCaller() ? !(uiState_StoredCall().flags & CALL_FLAG_GROUP)
-                                     : hasCalled && !(last.flags & CALL_FLAG_GROUP);
+    const bool isOfTwo = hasCaller()
+                             ? !(uiState_StoredCall().flags & CALL_FLAG_GROUP)
+                             : hasCalled && !call_HasNotStood() && !(last.flags & CALL_FLAG_GROUP);
     const bool lacksService = uiState_UnitChannelMode() == CHANNEL_NO_SERVICE;
     const bool wasCutOff = std::exchange(self.isCutOff, isOfTwo && lacksService && !isCovered);
     if (!self.isCutOff && (!wasCutOff || !isOfTwo || isCovered)) return;
