@@ -20,6 +20,7 @@
 #include "sim/board/panel.h"
 #include "sim/sim.h"
 #include "storage/config/paramDb.h"
+#include "storage/flash/clientRegion.h"
 
 namespace {
 
@@ -50,6 +51,7 @@ bool handleCp(const TaskMessageBody& body) {
 
 void startRadio() {
     sim_StartDatabases(pages_Default());
+    clientRegion_InitDefault(false);
     paramDb_MarkChecked();
     hal_InstallSerialInterrupts();
     supply_Init();
