@@ -1025,6 +1025,22 @@ TEST(Selcall, ThatOpensByItselfIsMissedWhereNobodyHasTalked) {
         opens);
 }
 
+TEST(Selcall, OfAContactThatLeavesTheStatusToItsUserHasNoneWhereHeHasNone) {
+    const std::string called = "r00030FF11345-12345";
+    sim_PlayScript({ALL_TO_SELECTIVE,
+                    {{{recordTones, [] { user_Chooses("Contacts/Base/Call"); }}},
+                     8000,
+                     {"p3A", called, called}},
+                    {{{hasSent("1E345.12345.")}}, 0, {}}},
+                   [](Personality& pages) {
+                       constexpr uint16_t BASE = 0, WORKSHOP = 1, OPEN = 3;
+                       pages.set(toneString_codes, OPEN, 0, SELCALL_NUMBER);
+                       pages.set(callDefinition_status, WORKSHOP, 0, OPEN);
+                       scene_CallFromContacts(pages, BASE, SELECTIVE, PRESET_SENDS_SELECTIVE_CALL,
+                                              WORKSHOP);
+                   });
+}
+
 TEST(Selcall, ShowsWhomItCallsWithoutTheStatus) {
     const auto shows = [] { EXPECT_TRUE(simPanel_WaitFor("In call / 12346 /", 1000)); };
     sim_PlayScript({

@@ -91,12 +91,10 @@ void scene_AddStoredCall(Personality& pages) {
 
 void scene_CallFromContacts(Personality& pages, uint16_t entry, uint16_t channel,
                             ParamPresetSends sends, uint32_t operation) {
-    constexpr uint32_t KEEPS_STATUS = 100;
     pages.set(entry_preset, entry, 0, entry);
     pages.set(preset_channel, entry, 0, channel);
     pages.set(preset_sends, entry, 0, sends);
     pages.set(preset_operation, entry, 0, operation);
-    pages.set(preset_callLevel, entry, 0, KEEPS_STATUS);
 }
 
 void scene_SendStoredCall(SceneChannel channel) {
