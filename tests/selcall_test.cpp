@@ -70,6 +70,9 @@ void recordTones() {
 auto hasSent(const char* expected) {
     return [expected] { EXPECT_EQ(std::exchange(tones, ""), expected); };
 }
+auto shows(const char* expected) {
+    return [expected] { EXPECT_EQ(simPanel_Text(), expected); };
+}
 auto speakerIs(bool open) {
     return [open] { EXPECT_EQ(audioPage_Text() != "speaker closed\n", open); };
 }
@@ -1252,12 +1255,14 @@ TEST(Selcall, WhoAnswersWhileTheCarrierStandsBehindAnOversIdentityIsHeard) {
         });
 }
 
-TEST(Selcall, WithPriorityIsShownWhileAnotherOneRings) {
+TEST(Selcall, WithPriorityIsShownWhileAnotherOneRingsAndRingsOnThoughOthersCall) {
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
             {{{CALL_B}}, 3000, {"", CALLED, OVERHEARD}},
             {{{}, {}, {"d012346-123476"}}, 3000, {"r000300612346-12347", "p3A r021000612347", ""}},
+            {{{CALL_B}}, 3000, {"", CALLED, OVERHEARD}},
+            {{{}, {shows("12347 / 6 / End  Answer")}}, 0, {}},
         },
         [](Personality& pages) {
             obeyAllLevels(pages);

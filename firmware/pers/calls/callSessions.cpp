@@ -90,6 +90,7 @@ Rank rankOf(const ReceivedCallRecord& call) {
             break;
         case RECEIVED_CALL:
             if (call.isEmergency()) return {4, GROUP_ORDINARY, SESSION_RECEIVED};
+            if (call.subKind == CALL_WITH_PRIORITY) return {5, GROUP_ORDINARY, SESSION_RECEIVED};
             if (call.subKind == CALL_AS_ALERT) return {7, GROUP_ORDINARY, SESSION_RECEIVED};
             return {6, GROUP_ORDINARY, SESSION_RECEIVED};
         case RECEIVED_RESET:
