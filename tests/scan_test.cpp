@@ -687,6 +687,26 @@ TEST(Vote, BeginsWithItsLastRepeaterAlsoWhenItIsChosenAnew) {
     });
 }
 
+// Nobody answers that, and somebody may begin behind another repeater.
+TEST(Vote, GoesOnRightBehindItsOwnPosition) {
+    const auto reports = [](Personality& pages) {
+        constexpr uint16_t ANALOG = 1, TRACKING = 12;
+        pages.set(profile_locationChannel, ANALOG, 0, 1);
+        pages.set(profile_locationParameter, ANALOG, 0, 1);
+        pages.set(reportTriggers_everySeconds, 0, 0, 20);
+        pages.set(channel_reportTo, REGION_A, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+        pages.set(channel_reportChannel, REGION_A, 0, TRACKING);
+    };
+    onRadio(reports, [] {
+        start(LIST_VOTING);
+        sim_RunUntil(21'000);
+        EXPECT_NE(scene_Transmits(), "nothing");
+        sim_RunFor(1500);
+        scene_Carrier(REGION_C);
+        EXPECT_EQ(heardAfter(1000), "Region C");
+    });
+}
+
 TEST(Vote, PassesOverAStrongerStrangerAndStopsAtEnough) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_VOTING, {WITH_CTCSS, REGION_A, REGION_B});

@@ -86,7 +86,7 @@ void freeChannel(Freeing why) {
         return retryLater();
     }
     self.freeing = FREEING_NONE;
-    if (why == FREEING_AFTER_REPORT && !votes()) convScan_ForgetReport();
+    if (why == FREEING_AFTER_REPORT) route<scanHold_ForgetReport, convScan_ForgetReport>();
     route<scanHold_CallEnded, convScan_FreeChannel>(why != FREEING_AFTER_REFUSAL);
 }
 

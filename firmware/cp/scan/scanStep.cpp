@@ -45,6 +45,7 @@ struct Hold {
     bool holdChanged;  // while it was suspended
     bool callActive;
     bool afterTalk;
+    bool afterReport;  // of its position, which nobody answers
     bool blocked;
     bool armed;  // the time between two votes is over
 };
@@ -90,7 +91,8 @@ uint32_t resumeDelayMs() {
 
 void scanHold_TryResume(bool atOnce = false) {
     if (!scanHold_ResumeAllowed()) return scanTimer_Stop(self.resumeTimer);
-    if (atOnce || resumeDelayMs() == 0) return scanVote_PushRing(STEP_EV_LEAVE);
+    if (atOnce || self.hold.afterReport || resumeDelayMs() == 0)
+        return scanVote_PushRing(STEP_EV_LEAVE);
     scanTimer_Start(self.resumeTimer, resumeDelayMs());
 }
 
@@ -305,7 +307,14 @@ bool scanHold_IsHeld() { return self.hold.held; }
 
 void scanHold_GoToChannel() {
     self.hold.callActive = self.hold.afterTalk = true;
+    self.hold.afterReport = false;
     scanTimer_Stop(self.resumeTimer);
+}
+
+// Within a scan a vote that finds nobody would end.
+void scanHold_ForgetReport() {
+    self.hold.afterReport = !scanVote_IsWithinScan();
+    scanHold_TryResume();
 }
 
 void scanHold_CallEnded(bool hasTransmitted) {
@@ -327,11 +336,12 @@ void scanHold_OnCall(bool begins) {
 
 void scanHold_OnAudio(bool heard) {
     if (!heard) return scanHold_TryResume();
+    self.hold.afterReport = false;
     scanTimer_Stop(self.resumeTimer);
     scanHold_CheckHold();
 }
 
-void scanHold_OnPassStart() { self.hold.afterTalk = false; }
+void scanHold_OnPassStart() { self.hold.afterTalk = self.hold.afterReport = false; }
 
 void scanHold_StartHoldTimer() {
     self.hold.armed = false;

@@ -22,6 +22,7 @@ void scanHold_HoldNow();  // by the user
 void scanHold_Release();
 bool scanHold_IsHeld();
 void scanHold_GoToChannel();  // for a transmission
+void scanHold_ForgetReport();
 void scanHold_CallEnded(bool hasTransmitted);
 bool scanHold_CallActive();
 void scanHold_OnCall(bool begins);  // one that is received
