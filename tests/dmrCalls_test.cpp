@@ -1323,6 +1323,7 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
         EXPECT_TRUE(simDmr_HearsAt(3500));
         const std::string dialled = shown.until(5000);
         EXPECT_NE(dialled.find("call 2001>0 12345; 2.0; "), std::string::npos) << dialled;
+        EXPECT_EQ(simPanel_Text(), "Call from / 12345 / End");
         if (byController) {
             SimController().ask("c");
         } else {
@@ -1331,12 +1332,17 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
         EXPECT_EQ(shown.until(10'000), "1.5; ");
         pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "6"});
         EXPECT_EQ(shown.until(14'000), "7.30; ");
+        simDmr_Talk(18'000, 19'000);  // to somebody else, who calls this time
+        EXPECT_EQ(simPanel_Text(), "Call from / Unknown / End");
     };
     const auto connect = [] {
         SimController port;
-        port.ask("d72001");
-        simDmr_Talk(3000, 4000);
-        sim_RunUntil(5000);
+        for (const uint32_t ms : {2000, 15'000}) {
+            sim_RunUntil(ms);
+            port.ask("d72001");
+            simDmr_Talk(ms + 1000, ms + 2000);
+        }
+        sim_RunUntil(19'000);
     };
     for (const bool byController : {false, true}) {
         SCOPED_TRACE(byController);

@@ -327,7 +327,11 @@ void linkCall_FillName(NameRecord* party) {
     party->shortName.set(self.telephone.party.address.text);
 }
 
-void linkCall_SetActive() { self.telephone.active = true; }
+void linkCall_FillCaller(PartyRecord* party) {
+    const bool isOwnCall = std::exchange(self.telephone.active, true) || self.telephone.dials;
+    if (!isOwnCall) self.telephone.party = {};
+    *party = self.telephone.party;
+}
 void linkCall_ClearActive() { self.telephone.active = false; }
 void linkCall_ResetFlags() { self.telephone.accepted = false; }
 

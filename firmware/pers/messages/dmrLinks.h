@@ -13,7 +13,8 @@ void linkCall_OnRequestMessage(const LinkCallRequest& request);
 bool linkCall_RequestRelease();  // false: there is none, or it can't be ended now
 bool linkCall_IsReleasing();
 void linkCall_FillName(NameRecord* party);  // if there is one
-void linkCall_SetActive();
+// The gateway calls: whom the user has dialled, or somebody whose number it doesn't tell.
+void linkCall_FillCaller(PartyRecord* party);
 void linkCall_ClearActive();
 void linkCall_ResetFlags();
 
