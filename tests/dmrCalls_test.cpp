@@ -1362,6 +1362,31 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     }
 }
 
+// The display was home again, and PTT still answered whom he had hung up on.
+TEST(DmrCalls, WhoeverHangsUpAmidWhatATelephoneSaysTalksToHisGroup) {
+    constexpr uint32_t GATEWAY = 0xFFFEE0;
+    const auto hangsUp = [] {
+        osMsg_PostCall(TASK_ID_PERS, [] { linkCall_Request(SIM_DMR_DIRECT, "112"); });
+        sim_RunUntil(4000);
+        EXPECT_EQ(simPanel_Text(), "Call from / 112 / End");
+        simPanel_Press("left");
+        panel_Do("talk on");
+        sim_RunFor(1000);
+        EXPECT_EQ(simPanel_Text(), "Group call / Group 101 / End");
+    };
+    const auto speaks = [] {
+        SimController().ask("d72001");
+        simDmr_Talk(3000, 7000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, hangsUp,
+                            [](Personality& pages) {
+                                pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
+                            }),
+               simDmr_Radio(SIM_DMR_DIRECT, speaks, [](Personality& pages) {
+                   pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
+               })});
+}
+
 // There is no gateway. PTT reached his whole group, which had no sign of whom he had called.
 TEST(DmrCalls, WhoeverCallsATelephoneInVainReadsItAndTalksToNobodyElse) {
     for (const bool presses : {false, true}) {

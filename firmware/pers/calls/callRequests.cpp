@@ -243,7 +243,10 @@ void callReq_OnCallControl(const CallControl& request) {
         case CALL_CONTROL_ANSWER:
             return rxCall_OnCallControl();
         case CALL_CONTROL_END:
-            if (linkCall_RequestRelease()) return;
+            if (linkCall_RequestRelease()) {
+                callSess_StopAll();
+                return dmrConv_PostLeaveCall();
+            }
             // What the user has sent while an alert rang waits for its end, and is wanted still.
             if (rxCall_IsNotice() && !callFlag_IsActive()) {
                 rxCall_RequestEnd(RX_END_SEEN);
