@@ -5,6 +5,7 @@
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionKeyMessages.h"
+#include "pers/lines/alertOut.h"
 #include "pers/records/inbox.h"
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
@@ -1894,4 +1895,39 @@ TEST(DmrSiteCalls, RequestsAreRepeatedAlthoughTheSiteSpeaksOfAnotherUnit) {
                      EXPECT_EQ(simDmr_WhereAt(8), "5/2 in a call");
                      hangUp(radio, 8);
                  }});
+}
+
+// Neither an alarm by a status alone nor one amid his group's call is a call that comes.
+TEST(DmrSiteCalls, TheHornAlsoTellsOfACallForHelpWithoutACallOfItsOwn) {
+    for (const uint32_t status :
+         {NUMBERING_EMERGENCY_STATUS_NONE, NUMBERING_EMERGENCY_STATUS_IN_PLACE_OF_CALL}) {
+        SCOPED_TRACE(status);
+        SimSite site("dmr");
+        const bool isAmidCall = status == NUMBERING_EMERGENCY_STATUS_NONE;
+        const auto talks = [&](TrunkedRadio& radio) {
+            if (isAmidCall) simDmr_Speak(0.5, 2);
+            if (isAmidCall) hangUp(radio, 7);
+            simDmr_At(9);
+        };
+        const auto isOutside = [&](TrunkedRadio&) {
+            osMsg_Call<alertOut_Toggle>(TASK_ID_PERS);
+            simDmr_At(2.9);
+            EXPECT_FALSE(alertOut_AnyRunning()) << "it has told of the group's call";
+            simDmr_At(4);
+            EXPECT_TRUE(alertOut_AnyRunning());
+            simDmr_At(9);
+        };
+        const auto callsForHelp = [](TrunkedRadio&) {
+            simDmr_At(3);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+            simDmr_At(6);
+            pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+            simDmr_At(9);
+        };
+        simDmr_Calls(site, {talks, isOutside, callsForHelp}, [&](Personality& pages) {
+            pages.set(numbering_emergencyStatus, SIM_DMR, 0, status);
+            pages.set(alertOptions_seconds, 0, 0, 2);
+            pages.set(alertOptions_otherSeconds, 0, 0, 2);
+        });
+    }
 }

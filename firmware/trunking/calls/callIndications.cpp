@@ -218,11 +218,19 @@ void showBesideCall(const CallListRecord& alarm) {
                              .signalling = CALL_BY_DMR});
 }
 
+// No call comes for them, or none yet. Then any key ends horn and lights.
+void alertOutside(uint16_t flags) {
+    flags |= TRUNK_FLAG_EMERGENCY;
+    callKind_Alert(callKind_IncomingAlertBits(false, flags), flags, true);
+    if (!callMgr_HasCall()) alertOut_OnCallOver(false);
+}
+
 // Where his group talks already, a system gives him that call. Those who join it for his sake mark
 // their speech like his.
 void noteCallForHelp(const TalkerRecord& talker) {
     if (callMgr_IsEmergencyCall()) return;
     callMgr_MakeEmergencyCall();
+    alertOutside(talker.flags);
     const bool isKnown = self.heldAlarm && self.heldAlarm->address.value == talker.address.value;
     if (!isKnown) showBesideCall({true, talker.address, talker.flags});
 }
@@ -303,6 +311,7 @@ void callMgr_OnCallListRecord(const CallListRecord& alarm) {
     callMgr_TermStatusIndication(alarm.address, status);
     tellStatus(status, alarm.address, {}, alarm.flags,
                alarm.begins ? ORIGIN_ALARM : ORIGIN_ALARM_OVER);
+    if (alarm.begins) alertOutside(alarm.flags);
     if (!pers_IsRequestLockTaken()) return showAlarm(alarm);
     const bool endsHeld = self.heldAlarm && self.heldAlarm->address.value == alarm.address.value;
     if (endsHeld) self.heldAlarm.reset();
