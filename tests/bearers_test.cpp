@@ -856,6 +856,19 @@ TEST(Bearers, ATalkGrantThatIsLostIsGivenBack) {
     });
 }
 
+// Its last word of the radio may be that this has left the call before.
+TEST(Bearers, OneThatRefusesTalkThoughNobodyTalksIsToldThatTheRadioIsInTheCall) {
+    withRadio([](Scene& scene) {
+        auto& [terminal, app, bearer] = scene;
+        scene.takeBearer();
+        app.dial("dmr-unit:9001");
+        bearer.printed();
+        bearer.codes["voice/talk/intent"] = 403;
+        app.put(INTENT);
+        EXPECT_EQ(bearer.printed(3000), "answered");
+    });
+}
+
 TEST(Bearers, WhoeverLetsGoWhileTheBearerHangsIsSilentAsSoonAsItGoesOn) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -313,7 +313,9 @@ void onTalkRequested(const ClientResponse& response, BearerTicket ticket) {
     const uint32_t sessionId = bearerAt(bearer).talkSession;
     if (ticket != bearerAt(bearer).talkRequest) return;
     if (response.code == COAP_FORBIDDEN || response.code == COAP_NO_RESPONSE) {
-        report(bearer, sessionId, EXT_EVENT_TALK_DENIED);
+        apiBearer_CallVoiceHook(bearer, {.sessionId = sessionId,
+                                         .event = EXT_EVENT_TALK_DENIED,
+                                         .isBarred = response.code == COAP_FORBIDDEN});
         // The notice that the call is over may have been lost.
         VoiceBearerSession* session = findSession(bearer, sessionId);
         if (session) apiClient_Renew(&session->info);

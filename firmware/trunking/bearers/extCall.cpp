@@ -390,20 +390,22 @@ void onTalkGranted() {
     }
 }
 
-void onTalkDenied() {
+void onTalkDenied(bool isRefused) {
     self.current.talkRequested = false;
     const bool hasAsked = self.state == EXT_CALL_TALK_REQUESTED;
     if (hasAsked) hunt_SendCallActivity(CALL_ACTIVITY_REFUSED);
-    if (hasAsked && self.returnState == EXT_CALL_CONNECTED)
-        self.refusedUntilMs = osClock_Milliseconds() + END_KNOWN_MS;
+    const bool wasFree = hasAsked && self.returnState == EXT_CALL_CONNECTED;
+    if (wasFree) self.refusedUntilMs = osClock_Milliseconds() + END_KNOWN_MS;
     if (hasAsked || isTalking(self.state)) extCall_GoToState(self.returnState);
+    // A word that the user had left the call before may have come late. Then his next PTT counts.
+    if (wasFree && isRefused) extCall_TellMembership(self.bearer);
 }
 
 void onTalk(const SessionEvent& event) {
     if (!isCurrent(event)) return;
     const ExtCallEvent what = event.record.event;
     if (what == EXT_EVENT_TALK_GRANTED) onTalkGranted();
-    if (what == EXT_EVENT_TALK_DENIED) onTalkDenied();
+    if (what == EXT_EVENT_TALK_DENIED) onTalkDenied(event.record.isBarred);
     if (what == EXT_EVENT_TALK_RELEASED && self.state == EXT_CALL_TALK_RELEASING) {
         extCall_GoToState(EXT_CALL_CONNECTED);
     }
