@@ -1361,6 +1361,26 @@ TEST(Selcall, IsAnsweredByPttAmidItsLastToneToo) {
     });
 }
 
+// A reply calls the called radio itself.
+TEST(Selcall, IsntOverByItsReplyWhereCallsToOthersEndIt) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{CALL_B}}, 4000, {"r00030FF12346-12346", CALLED, OVERHEARD + " r00030FF12346-12346"}},
+            {{{}, {"panel talk on"}}, 1000, {"", "p07 p00"}},
+            {{{speakerIs(true)}, {"panel talk off"}}, 1000, {"", "p08"}},
+            {{{}, {}, {"d012347-12349"}},
+             2000,
+             {"p3A r00030FF12347-12349", "p3A r00030FF12347-12349"}},
+        },
+        [](Personality& pages) {
+            answerCalls(pages);
+            pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 0);
+            pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
+            pages.set(selectiveCall_othersReset, 1, 0, 1);
+        });
+}
+
 TEST(Selcall, HasNoReplyBehindThatOfItsUser) {
     const auto repliesLate = [](Personality& pages) {
         pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_BEEP);

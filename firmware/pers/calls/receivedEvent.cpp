@@ -198,6 +198,8 @@ Kind kindOf(const SignallingEvent& event, const ReceivedCallRecord& call) {
             if (call.addressing == ADDRESSED_TO_GROUP && event.subClass == SIGNALLING_URGENT) {
                 return {RECEIVED_NOTHING, CALL_IN_EMERGENCY_TO_GROUP};
             }
+            // A reply or an identity is a call of a radio to itself. It may be the partner's.
+            if (call.caller.length != 0 && isToItsCaller(call)) break;
             if (event.callClass == SIGNALLING_TO_NEIGHBOUR ||
                 event.callClass == SIGNALLING_TO_OTHER_RESETS) {
                 return {RECEIVED_RESET, RESET_BY_OTHER_CALL};
