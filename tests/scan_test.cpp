@@ -1454,6 +1454,36 @@ TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
     }
 }
 
+// No speaker closes behind those of others, and they keep its own from the air.
+TEST(Scan, StandsOnlyForAsLongAsPositionsTakeWhereItIsQuietUntilCalled) {
+    const auto reports = [](Personality& pages) {
+        constexpr uint16_t CALLS = 2;
+        pages.set(powerUp_channel, 0, 0, SELECTIVE);
+        pages.set(profile_quietUntilCalled, CALLS, 0, 1);
+        pages.set(profile_locationChannel, CALLS, 0, 1);
+        pages.set(profile_locationParameter, CALLS, 0, 1);
+        pages.set(reportTriggers_everySeconds, 0, 0, 10);
+        pages.set(channel_reportTo, SELECTIVE, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SELECTIVE});
+        pages.set(scanList_talkChannel, LIST_WATCH, 0, SELECTIVE);
+    };
+    const auto scanner = [] {
+        startWith(LIST_WATCH);
+        sim_RunUntil(10'000);
+        uint32_t stoodMs = 0;
+        for (uint32_t passed = 0; passed < 100'000; passed += 10) {
+            sim_RunFor(0);
+            if (persScan_IsStopped()) stoodMs += 10;
+        }
+        EXPECT_LT(stoodMs, 15'000u);
+    };
+    const auto colleague = [] {
+        sim_StartRadio();
+        sim_RunUntil(112'000);
+    };
+    sim_Fleet({{scanner, reports}, {colleague, reports}});
+}
+
 TEST(Scan, StaysForTheAnswerToWordsRightBehindADesksQuestion) {
     const auto change = [](Personality& pages) {
         pages.set(profile_locationChannel, SIM_DMR_PROFILE, 0, 6);

@@ -69,10 +69,11 @@ constinit struct {
         bool wasHeard;          // somebody, or a message has come, since it stands there
         bool isForRequest;      // nobody: the radio has only answered a request
         uint64_t sinceMs;
-        uint64_t untilMs;   // until then an answer to speech is awaited; 0: to none
-        uint64_t heardMs;   // when the present sound, or the last one, began
-        uint64_t reportMs;  // a position, or a message for somebody else, which nobody answers
-        uint32_t reportHz;  // where it came, or went
+        uint64_t untilMs;        // until then an answer to speech is awaited; 0: to none
+        uint64_t untilBeforeMs;  // the same before this radio has transmitted, or was to
+        uint64_t heardMs;        // when the present sound, or the last one, began
+        uint64_t reportMs;       // a position, or a message for somebody else, which nobody answers
+        uint32_t reportHz;       // where it came, or went
     } stand;
     ScanEntryRef next;  // the talk-back channel that is being tuned to
     ScanEntryRef requested;
@@ -322,6 +323,14 @@ bool hasJustHeardReport() {
            osClock_Milliseconds() - self.stand.reportMs < ANSWERED_AFTER_MS;
 }
 
+// It leaves a channel that is quiet until called as the report ends, and finds the carrier's tail
+// there. No speaker closes behind that.
+bool hasComeBackToReport() {
+    const uint16_t profile = dbGet_ProfileOfEntry(self.current.channel);
+    return paramDb_ReadField(profile_quietUntilCalled, profile) != 0 &&
+           ctxParam_RxFrequency() == self.stand.reportHz && hasHeardReport();
+}
+
 void convScan_DeferOrPost(ConvScanEvent event);
 
 // Many may report behind a conversation. An answer is awaited there as if nobody had.
@@ -540,6 +549,7 @@ void standOnChannel() {
         return goOnUnlessTonesCome();
     }
     if (votes) return handOver();
+    if (hasComeBackToReport()) convScan_ResumeTimerEvaluate();
     if (convScan_TakeResumeExpired()) return goOnUnlessTonesCome();
     watchPriorities();
 }
@@ -837,7 +847,10 @@ void convScan_GoTo(ChannelEntry channel) {
     if (isIdle()) return;
     // Whoever has asked for a channel transmits there, not where somebody was heard before.
     const bool isThere = self.talk == TALK_NOW && channel == SCAN_NO_CHANNEL;
-    if (self.talk != TALK_NOW) self.talkBefore = std::exchange(self.talk, TALK_NOW);
+    if (self.talk != TALK_NOW) {
+        self.talkBefore = std::exchange(self.talk, TALK_NOW);
+        self.stand.untilBeforeMs = self.stand.untilMs;
+    }
     self.requested = isThere ? self.stand.talkBack : convScanList_Find(channel);
     // The user's own one needn't be scanned.
     const ScanEntryRef selected = convScanList_SelectedChannel();
@@ -867,6 +880,9 @@ void convScan_ForgetReport() {
     self.stand.talkBack = {};
     noteReport();
     self.stand.heardMs = self.stand.reportMs;
+    // One that others keep from the air has counted as speech until now.
+    self.stand.untilMs = self.stand.untilBeforeMs;
+    if (self.machine.state == SCAN_ON_CHANNEL) convScan_ResumeTimerEvaluate();
 }
 
 void convScan_OnCall(bool begins) {
@@ -909,7 +925,11 @@ void convScan_OnAudio(bool heard) {
 void convScan_OnResumeTimer() {
     if (!convScan_OnResumeExpiry() || isHalted() || self.held) return;
     convScan_TakeResumeExpired();
-    if (convScan_IsMessageArriving()) return convScan_ResumeTimerStart(false);
+    if (convScan_IsMessageArriving()) {
+        constexpr uint32_t AGAIN_MS = 50;
+        if (hasComeBackToReport()) return convScan_ResumeTimerRun(AGAIN_MS);
+        return convScan_ResumeTimerStart(false);
+    }
     convScan_DeferOrPost(SCAN_EV_GO_ON);
 }
 
