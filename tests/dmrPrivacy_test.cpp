@@ -3,6 +3,7 @@
 
 #include "cp/task/stunKill.h"
 #include "dmr/conventional/dmrMessages.h"
+#include "dmr/conventional/dmrPrivacy.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/scanMessages.h"
 #include "platform/osClock.h"
@@ -348,6 +349,29 @@ TEST(DmrPrivacy, WhoeverTalksWithoutAKeyReadsWhyNobodyHearsHim) {
 }
 
 // The key stands in the radio's store, which the thief has.
+// As a call is cleared while its key loads, and PTT pressed at once.
+TEST(DmrPrivacy, AKeyIsLoadedAlsoWhereItsFormerLoadHasJustBeenGivenUp) {
+    static std::string loaded;
+    const auto ask = [] {
+        const auto request = [](void (*done)(bool loaded, uint32_t)) {
+            uint8_t keyId, algorithm;
+            EXPECT_TRUE(dmrConv_RequestTxKey(&keyId, &algorithm, done));
+        };
+        request([](bool isLoaded, uint32_t) { loaded += isLoaded ? "first " : "no first "; });
+        dmrConv_PrivacyEnd(DMR_PRIVACY_TRANSMIT);
+        request([](bool isLoaded, uint32_t) { loaded += isLoaded ? "second " : "no second "; });
+    };
+    sim_Fleet({simDmr_Radio(
+        SIM_DMR_DIRECT,
+        [&] {
+            ASSERT_TRUE(takeKeys());
+            osMsg_PostCall(TASK_ID_CP, ask);
+            sim_RunFor(100);
+            EXPECT_EQ(loaded, "second ");
+        },
+        withKey(7))});
+}
+
 TEST(DmrPrivacy, AKilledRadioLosesItsMarkedKeyForGood) {
     const std::optional<ParamField> marks[] = {
         {}, {privacy_eraseOnKill}, {trunkPrivacy_eraseOnKill}};

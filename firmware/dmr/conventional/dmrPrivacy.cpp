@@ -143,13 +143,15 @@ void loadValue(DmrPrivacySide side, uint32_t value) {
     dsp_Cmd111(command);
 }
 
-// Whatever goes wrong, no speech may leave under a header that calls it encrypted.
+// Whatever goes wrong, no speech may leave under a header that calls it encrypted. Whoever has given
+// up may have asked anew since, and is answered then.
 bool txGoesOn(bool accepted) {
-    if (accepted && self.txBusy && dmrConv_KeyMatches(self.tx.name)) return true;
-    const auto done = std::exchange(self.txDone, nullptr);
+    const bool isWanted = self.txBusy && !self.txPending;
+    if (accepted && isWanted && dmrConv_KeyMatches(self.tx.name)) return true;
+    const auto done = self.txPending ? nullptr : std::exchange(self.txDone, nullptr);
     dsp_Cmd112(DMR_PRIVACY_TRANSMIT);
     step(ABORT);
-    done(false, 0);
+    if (done) done(false, 0);
     return false;
 }
 
@@ -195,9 +197,9 @@ constexpr uint8_t X = MACHINE_FATAL;
 constexpr uint8_t next[STATES][EVENTS] = {
     // start tx      start rx      drawn         key taken       value taken  new value       tx end  rx end  abort
     {TX_DRAWS_VALUE, RX_LOADS_KEY, X,            X,              X,           X,              no,     no,     no},    // IDLE
-    {X,              no,           TX_LOADS_KEY, X,              X,           X,              no,     no,     IDLE},  // TX_DRAWS_VALUE
-    {X,              no,           X,            TX_LOADS_VALUE, X,           X,              no,     no,     IDLE},  // TX_LOADS_KEY
-    {X,              no,           X,            X,              TX_ACTIVE,   X,              no,     no,     IDLE},  // TX_LOADS_VALUE
+    {no,             no,           TX_LOADS_KEY, X,              X,           X,              no,     no,     IDLE},  // TX_DRAWS_VALUE
+    {no,             no,           X,            TX_LOADS_VALUE, X,           X,              no,     no,     IDLE},  // TX_LOADS_KEY
+    {no,             no,           X,            X,              TX_ACTIVE,   X,              no,     no,     IDLE},  // TX_LOADS_VALUE
     {X,              no,           X,            X,              X,           X,              IDLE,   no,     X},     // TX_ACTIVE
     {no,             no,           X,            RX_LOADS_VALUE, X,           no,             no,     no,     IDLE},  // RX_LOADS_KEY
     {no,             no,           X,            X,              RX_ACTIVE,   no,             no,     no,     IDLE},  // RX_LOADS_VALUE
