@@ -143,8 +143,8 @@ void loadValue(DmrPrivacySide side, uint32_t value) {
     dsp_Cmd111(command);
 }
 
-// Whatever goes wrong, no speech may leave under a header that calls it encrypted. Whoever has given
-// up may have asked anew since, and is answered then.
+// Whatever goes wrong, no speech may leave under a header that calls it encrypted. Whoever has
+// given up may have asked anew since, and is answered then.
 bool txGoesOn(bool accepted) {
     const bool isWanted = self.txBusy && !self.txPending;
     if (accepted && isWanted && dmrConv_KeyMatches(self.tx.name)) return true;
