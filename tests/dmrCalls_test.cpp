@@ -1321,7 +1321,7 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
             }
         });
         EXPECT_TRUE(simDmr_HearsAt(3500));
-        const std::string dialled = shown.until(5000);
+        const std::string dialled = shown.until(9000);  // people pause for longer than on the radio
         EXPECT_NE(dialled.find("call 2001>0 12345; 2.0; "), std::string::npos) << dialled;
         EXPECT_EQ(simPanel_Text(), "Call from / 12345 / End");
         if (byController) {

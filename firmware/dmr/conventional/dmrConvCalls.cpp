@@ -25,11 +25,12 @@
 
 namespace {
 
-constexpr uint32_t LEAST_HANG_MS = 3000;  // for the user's PTT
-constexpr uint32_t HELP_HANG_MS = 7000;   // leaves room for texts before he talks again
-constexpr uint32_t SHOWN_MS = 5000;       // the display still names whom the Answer key was for
-constexpr uint32_t REACTION_MS = 350;     // until a user sees that his partner's name has gone
-constexpr uint32_t FOUND_MS = 1500;       // at most, speech amid which a group is chosen
+constexpr uint32_t LEAST_HANG_MS = 3000;        // for the user's PTT
+constexpr uint32_t HELP_HANG_MS = 7000;         // leaves room for texts before he talks again
+constexpr uint32_t TELEPHONE_HANG_MS = 30'000;  // people pause, and the line stays open until End
+constexpr uint32_t SHOWN_MS = 5000;    // the display still names whom the Answer key was for
+constexpr uint32_t REACTION_MS = 350;  // until a user sees that his partner's name has gone
+constexpr uint32_t FOUND_MS = 1500;    // at most, speech amid which a group is chosen
 
 enum State : uint8_t { NO_CALL, OURS, OTHERS, OUR_HANG, OTHERS_HANG };
 constexpr DmrConvActivity activityOf[] = {DMR_ACTIVITY_IDLE, DMR_ACTIVITY_OURS, DMR_ACTIVITY_OTHERS,
@@ -147,6 +148,8 @@ bool helpsOtherGroup() {
     return dmrConv_HasCall() && call.group && call.destination == self.helped &&
            call.destination != dmrConv_GetConfig().txDestination;
 }
+
+bool isOnTelephone() { return dmrConv_HasCall() && dmrConv_IsWithGateway(); }
 
 void startHang(uint32_t ms) {
     self.hangEndMs = osClock_Milliseconds() + ms;
@@ -543,18 +546,20 @@ void dmrConv_HangStep(bool force) {
     if (self.state == NO_CALL || !dmrConv_IsRunning()) return;
     if (dmrConv_HasCall() && self.hasChosen) return dmrConv_EndCall(false);
     if (!force && !dmrConv_IsDirect()) return;
-    const bool lingers =
-        dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH || helpsOtherGroup();
+    const bool lingers = dmrConv_IsDirect() || dmrMac_LinkMode() == DMR_LINK_SPEECH ||
+                         helpsOtherGroup() || isOnTelephone();
     if (self.call.destination == DMR_ALL_CALL || !lingers) return dmrConv_EndCall(false);
     setState(dmrConv_HasCall() ? OUR_HANG : OTHERS_HANG);
     if (force && self.hangEndMs) return;
     const DmrConvChannelConfig& config = dmrConv_GetConfig();
     const uint32_t hangMs = self.call.group ? config.groupHangMs : config.individualHangMs;
-    startHang(helpsOtherGroup() ? std::max(hangMs, HELP_HANG_MS) : hangMs);
+    uint32_t leastMs = helpsOtherGroup() ? HELP_HANG_MS : 0;
+    if (isOnTelephone()) leastMs = TELEPHONE_HANG_MS;
+    startHang(std::max(hangMs, leastMs));
 }
 
 void dmrConv_OnRepeaterIdle() {
-    if (helpsOtherGroup()) return dmrConv_HangStep(true);
+    if (helpsOtherGroup() || isOnTelephone()) return dmrConv_HangStep(true);
     const bool wasBarred = isChoiceBarred();
     dmrConv_SetActivity(DMR_ACTIVITY_IDLE, DMR_KIND_SIGNALLING);
     dmrConv_EndCall(false);
