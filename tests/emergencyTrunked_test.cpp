@@ -292,21 +292,31 @@ TEST(TrunkedEmergencies, GoOnWhereAnotherSiteIsHeardOnTheSameChannel) {
 
 // On an analog channel only silence tells that the site is out of reach.
 TEST(TrunkedEmergencies, GoToAnotherSiteWhenTheirsIsLost) {
-    const SimSite lost("mpt"), next("mpt", 2);
-    next.type("level -140");
-    const auto caller = [&](TrunkedRadio& radio) {
-        SimApplication app;
-        ASSERT_TRUE(radio.awaitService());
-        app.put(INTENT);
-        radio.listen(5000);
-        lost.type("level -140");
-        next.type("level -60");
-        radio.listen(70'000);
-        EXPECT_TRUE(next.hasPrinted("1/200 to 1/6000, special")) << simPanel_Text();
-        app.del(INTENT);
-        radio.listen(2000);
-    };
-    sim_TrunkedFleet(SIM_MPT, {caller});
+    for (const bool takesTurns : {true, false}) {
+        SCOPED_TRACE(takesTurns);
+        const SimSite lost("mpt"), next("mpt", 2);
+        next.type("level -140");
+        const auto caller = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            app.put(INTENT);
+            radio.listen(5000);
+            lost.type("level -140");
+            next.type("level -60");
+            for (int overs = 0; overs < 8; overs++) {
+                if (!takesTurns) panel_Do("talk on");
+                radio.listen(3000);
+                panel_Do("talk off");
+                radio.listen(5000);
+            }
+            EXPECT_TRUE(next.hasPrinted("1/200 to 1/6000")) << simPanel_Text();
+            app.del(INTENT);
+            radio.listen(2000);
+        };
+        sim_TrunkedFleet(SIM_MPT, {caller}, [&](Personality& pages) {
+            pages.set(trunkEmergency_repeats, SIM_MPT, 0, takesTurns);
+        });
+    }
 }
 
 // A site ends the call of a radio that stays silent.

@@ -394,14 +394,13 @@ bool isSiteInReach() {
 // Whoever has left his site behind would hear nobody, and talk on to nobody. Most dead spots are
 // shorter. After a longer one the radio comes back to whoever still talks in that call, and calls
 // for help again.
-bool hasLeftSite(bool isOfGroup) {
+bool hasLeftSite() {
     MptTrafficState& call = self.call;
-    const bool mayEnd = isOfGroup || !isEmergency() || mpt_Call().isSpecialEmergency();
     const bool isLong = call.outOfReachTicks > RETURN_TICKS;
     const uint32_t silentTicks = std::min(idleTicks() - call.idleCountdown, call.listensTicks);
     const uint32_t firstLookTicks = call.talksAgain ? TICKS_PER_SECOND : SITE_LIMIT_TICKS;
     const bool looks = isLong ? silentTicks >= TICKS_PER_SECOND : silentTicks == firstLookTicks;
-    if (!looks || !mayEnd || call.dataMode || call.mayBeOver) return false;
+    if (!looks || call.dataMode || call.mayBeOver) return false;
     const bool isInReach = isSiteInReach();
     call.outOfReachTicks = isInReach ? 0 : std::max(call.outOfReachTicks, 1u);
     return isLong && !isInReach;
@@ -410,7 +409,7 @@ bool hasLeftSite(bool isOfGroup) {
 void onSilence() {
     MptTrafficState& call = self.call;
     const bool isOfGroup = isJustMember() || (hasCalledGroup() && !isEmergency());
-    const bool isGone = hasLeftSite(isOfGroup);
+    const bool isGone = hasLeftSite();
     if (isGone) call.idleCountdown = 1;
     const bool mayBeElsewhere = isGone ? isOfGroup : mayHaveMissedEnd();
     if (mayBeElsewhere) call.idleCountdown = std::min(call.idleCountdown, RETURN_TICKS);
@@ -421,7 +420,9 @@ void onSilence() {
     mpt_NotifyIncomingEnd();
     if (!wasJustThere) mpt_NoteSilentCall();
     hunt_SetReturnToControl(!wasJustThere);
-    leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0, endAtLimit());
+    const bool callsAgain = isGone && call.isCaller && isEmergency();
+    leave(TERM_CLEAR_BY_RADIO, hunt_GetOwnTrunkAddress(), 0,
+          callsAgain ? TRUNK_EVENT_FAILED : endAtLimit());
     if (mayBeElsewhere && !wasJustThere) mpt_LookElsewhere();
     if (wasWithPartner) mpt_LookForPartner();
 }
