@@ -985,7 +985,7 @@ TEST(MptCalls, WhoeverLosesATalkerInADeadSpotLooksForOtherCallsAndComesBack) {
 
 // Behind the site's edge each of his words would else keep him there for another 30 s.
 TEST(MptCalls, WhoeverTalksOutOfReachLooksForAnotherSiteAndComesBackToHisGroup) {
-    const SimSite site("mpt");
+    constexpr uint32_t INACTIVITY_S[] = {30, 0};  // 0: only the site ends a silent call
     const auto talks = [](TrunkedRadio& radio) {
         radio.send("B790");
         for (const double begin : {2, 10, 18, 26, 34}) talkBetween(radio, begin, begin + 5);
@@ -1000,7 +1000,13 @@ TEST(MptCalls, WhoeverTalksOutOfReachLooksForAnotherSiteAndComesBackToHisGroup) 
         listenUntil(radio, 36);
         EXPECT_TRUE(panelSays("audio", HEARS_37));
     };
-    sim_MptFleet(site, {talks, member});
+    for (const uint32_t seconds : INACTIVITY_S) {
+        SCOPED_TRACE(seconds);
+        const SimSite site("mpt");
+        sim_MptFleet(site, {talks, member}, [=](Personality& pages) {
+            pages.set(hunting_inactivity, SIM_MPT, 0, seconds);
+        });
+    }
 }
 
 // He hears how a colleague ends, and then nothing more.

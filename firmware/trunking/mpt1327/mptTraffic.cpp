@@ -84,7 +84,13 @@ constinit struct {
 } self{};
 
 bool isPayload() { return mpt_GetCallPhase() == MPT_PHASE_PAYLOAD; }
-uint32_t idleTicks() { return hunt_InactivitySeconds() * TICKS_PER_SECOND; }
+// With 0 only the site ends a silent call. Who has missed that, or lost the site, mustn't stay
+// there for good.
+uint32_t idleTicks() {
+    constexpr uint32_t SITE_WAITS_SECONDS = 120;  // hardly any waits for longer
+    const uint32_t seconds = hunt_InactivitySeconds();
+    return (seconds != 0 ? seconds : SITE_WAITS_SECONDS) * TICKS_PER_SECOND;
+}
 bool hearsCall() { return mpt_IsReceptionEnabled() && !self.call.mayBeAnothers; }
 bool hasRunOut(uint32_t& countdown) { return countdown != 0 && --countdown == 0; }
 
