@@ -1760,7 +1760,7 @@ TEST(DmrSiteCalls, WhoeverTalksWithAGroupSeesWhoCallsItForHelp) {
         }
         hangUp(radio, 18);
         simDmr_At(19);
-        EXPECT_TRUE(simPanel_Text().starts_with("Emergency / Base")) << simPanel_Text();
+        EXPECT_EQ(simPanel_Text(), "Emergency call / Base / Clear  Call log");
         simPanel_Press("left");
         simDmr_Speak(20, 21);
         EXPECT_EQ(simDmr_WhereAt(21.5), "5/2 in a call");

@@ -50,6 +50,7 @@ constinit struct {
 
     bool keyedCallNote;
     std::optional<CallListRecord> heldAlarm;  // it came during a call, whose place it would take
+    bool isHeldCalled;                        // by speech in that call; else by a status
 } self{};
 
 // --- The transmitter
@@ -212,6 +213,7 @@ void showAlarm(const CallListRecord& alarm) {
 // A call keeps the display: a popup says at once whose alarm it is, and the rest waits.
 void showBesideCall(const CallListRecord& alarm) {
     self.heldAlarm = alarm;
+    self.isHeldCalled = false;
     pers_Post(StatusReceived{.statusKind = STATUS_KIND_ALARM,
                              .status = DMR_STATUS_ALARM,
                              .text = {.name = callerOf(alarm).name},
@@ -232,7 +234,9 @@ void noteCallForHelp(const TalkerRecord& talker) {
     callMgr_MakeEmergencyCall();
     alertOutside(talker.flags);
     const bool isKnown = self.heldAlarm && self.heldAlarm->address.value == talker.address.value;
-    if (!isKnown) showBesideCall({true, talker.address, talker.flags});
+    if (isKnown) return;
+    showBesideCall({true, talker.address, talker.flags});
+    self.isHeldCalled = true;
 }
 
 void tellDisabled(bool isDisabled) {
@@ -320,7 +324,12 @@ void callMgr_OnCallListRecord(const CallListRecord& alarm) {
 
 void callMgr_OnCallOver() {
     if (!self.heldAlarm || pers_IsRequestLockTaken()) return;
-    showAlarm(*std::exchange(self.heldAlarm, {}));
+    const CallListRecord alarm = *std::exchange(self.heldAlarm, {});
+    if (!self.isHeldCalled || svcMode_IsMode2System()) return showAlarm(alarm);
+    tellInbox({.inbox = INBOX_ADDS,
+               .flags = alarm.flags,
+               .address = alarm.address,
+               .blockKind = RECEIVED_MISSED_CALL});
 }
 
 void callMgr_OnAddressRecord(const SenderStatus& record) {
