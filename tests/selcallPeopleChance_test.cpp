@@ -8,8 +8,10 @@
 #include "pers/interface/scanMessages.h"
 #include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/controls.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
+#include "settings/scanning.h"
 #include "settings/signalling.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/rfBlock.h"
@@ -214,6 +216,45 @@ constexpr PeopleTaste tastes[] = {
     {selectiveCall_opensCall, 1, {0, 1, 0, 1}},
     {callSettings_answer, 0, {0, 0, 1, 2}},
     {channel_busyLockout, SELECTIVE, {0, 0, 1, 3}},
+    {profile_mutesFromTone, CALLS_PROFILE, {0, 1, 2, 3}},
+    {profile_mutesWithinMs, CALLS_PROFILE, {0, 0, 500, 2000}},
+    {profile_heldOpensFully, CALLS_PROFILE, {1, 1, 0, 0}},
+    {profile_identityBeforeSpeech, CALLS_PROFILE, {0, 0, 0, 0}},
+    {profile_identityAfterSpeech, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_identityOfMicrophone, CALLS_PROFILE, {1, 1, 1, 1}},
+    {profile_identityOfAccessory, CALLS_PROFILE, {1, 1, 1, 1}},
+    {profile_identityHoldSeconds, CALLS_PROFILE, {0, 0, 0, 10}},
+    {profile_identityWaitsForSilence, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_endTone, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_endToneHz, CALLS_PROFILE, {10000, 10000, 10000, 10000}},
+    {profile_longestWaitSeconds, CALLS_PROFILE, {0, 10, 30, 60}},
+    {profile_overheardCalls, CALLS_PROFILE, {0, 0, 1, 2}},
+    {profile_opensSquelch, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_replyDelay, CALLS_PROFILE, {0, 0, 200, 1000}},
+    {profile_answerSeconds, CALLS_PROFILE, {5, 5, 3, 8}},
+    {profile_hearsOwnSignalling, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_busyDetection, CALLS_PROFILE, {0, 0, 0, 1}},
+    {selectiveCall_shorterCalls, 1, {0, 0, 0, 1}},
+    {selectiveCall_tellsOfNeighbours, 1, {0, 0, 0, 1}},
+    {selectiveCall_othersReset, 1, {0, 0, 0, 1}},
+    {callTiming_toneMs, 1, {70, 70, 40, 80}},
+    {callTiming_gapMs, 1, {40, 40, 30, 60}},
+    {callTiming_leadMs, 1, {500, 500, 200, 600}},
+    {callTiming_firstToneFactor, 1, {4, 4, 1, 2}},
+    {callTiming_tailMs, 1, {100, 100, 10, 200}},
+    {callSettings_answered, 0, {0, 0, 0, 1}},
+    {callSettings_shownFor, 0, {0, 0, 10, 20}},
+    {monitor_timed, 0, {0, 0, 0, 1}},
+    {monitor_endsWithProfile, 0, {0, 0, 0, 1}},
+    {transmitKey_afterCall, 1, {0, 1, 2, 2}},
+    {transmitKey_callsFirst, 1, {0, 0, 0, 0}},
+    {profile_talksAfterCall, CALLS_PROFILE, {1, 1, 1, 1}},
+    {profile_showsCaller, CALLS_PROFILE, {1, 1, 1, 0}},
+    {profile_resetClosesMonitor, CALLS_PROFILE, {0, 0, 0, 1}},
+    {profile_resetEndsCall, CALLS_PROFILE, {0, 0, 0, 1}},
+    {selectiveCall_takesResets, 1, {0, 0, 0, 1}},
+    {selectiveCall_storesLevel, 1, {0, 0, 0, 1}},
+    {callTiming_plainGroupTone, 1, {0, 0, 0, 1}},
 };
 
 // With which his radio answers a call by itself.
@@ -225,6 +266,7 @@ void setReply(Personality& pages, uint32_t self) {
     }
     pages.set(storedCall_gapB, REPLY, 0, 1);
     pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
+    pages.set(channel_identityCall, SELECTIVE, 0, REPLY);
 }
 
 void Person::play(uint32_t seed) {
