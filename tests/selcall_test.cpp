@@ -219,6 +219,25 @@ TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
     }
 }
 
+// The answer's carrier stays on the air for a moment.
+TEST(Selcall, OfTheTalkKeyIsFollowedBySpeechOnceItIsAnsweredWhereNobodyMayTalkOverOthers) {
+    const auto callsFirst = [](Personality& pages) {
+        constexpr uint16_t COLLEAGUE = 1, ACCESSORY = 1;
+        answerCalls(pages);
+        pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Colleague"}, COLLEAGUE));
+        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6})
+            pages.set(toneString_codes, COLLEAGUE, place++, digit);
+        pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
+        pages.set(transmitKey_afterCall, ACCESSORY, 0, TRANSMIT_KEY_AFTER_CALL_TALK);
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+    };
+    sim_PlayScript({{{{"g010005"}, {"g010005"}}, 500, {}},
+                    {{{"panel talk on"}}, 5000, {"p07 p3A p1C1", CALLED}},
+                    {{{transmits(true)}}, 1000, {}},
+                    {{{"panel talk off"}}, 500, {"p08"}}},
+                   callsFirst);
+}
+
 TEST(Selcall, WhoTalksRightBehindItsTonesReadsThatHeIsInTheCall) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,

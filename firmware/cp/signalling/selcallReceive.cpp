@@ -46,7 +46,7 @@ constinit struct {
     DecoderState state;
     bool hearsTones;
     bool isBehindSpeech;  // so they are an identity
-    uint64_t toneBeganMs, overEndedMs;
+    uint64_t toneBeganMs, endedMs;
     uint8_t lastTone = SELCALL_NO_TONE;
     uint8_t heldTones;
     Digits block;
@@ -256,7 +256,7 @@ void selcall_Evaluate(bool isFinal) {
 // --- Tones and gaps
 
 void endTones() {
-    if (selcall_HearsEndOfOver()) self.overEndedMs = osClock_Milliseconds();
+    if (self.hearsTones) self.endedMs = osClock_Milliseconds();
     self.block = {};
     selcall_ResetReception();
     if (std::exchange(self.hearsTones, false)) selcall_Hooks()->signal(false);
@@ -393,8 +393,9 @@ bool selcall_IsReceiving() {
 }
 
 bool selcall_HearsEndOfOver() { return self.hearsTones && self.isBehindSpeech; }
-bool selcall_HasOverJustEnded() {
-    const uint64_t sinceMs = osClock_Milliseconds() - self.overEndedMs;
+bool selcall_HasJustEnded() {
+    if (self.hearsTones) return self.state == DECODER_EVALUATED;
+    const uint64_t sinceMs = osClock_Milliseconds() - self.endedMs;
     return sinceMs < CARRIER_STAYS_MS && chanStat_BusyForMs() > sinceMs;
 }
 uint32_t selcall_IdentityMs() {

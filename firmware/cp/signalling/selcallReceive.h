@@ -15,8 +15,8 @@ void selcall_LoadPattern(std::span<const uint8_t> entries);  // SelcallEntry
 
 bool selcall_IsReceiving();     // tones that may be a call, or a carrier that is about to send some
 bool selcall_HearsEndOfOver();  // the talker's identity
-bool selcall_HasOverJustEnded();  // behind it: his carrier will be gone soon
-uint32_t selcall_IdentityMs();    // so long its tones take
+bool selcall_HasJustEnded();    // a call or identity: its carrier will be gone soon
+uint32_t selcall_IdentityMs();  // so long its tones take
 void selcall_OnToneEvent(uint16_t tone);
 void selcall_OnToneGap();
 bool selcallReceive_HandleMessage(const TaskMessageBody& body);

@@ -283,7 +283,7 @@ bool waitsForFreeChannel(const VetoQuestion& question) {
 // Who answers at once finds the carrier, or the hang time, of somebody who has finished.
 bool isTailOfSpeech(const VetoQuestion& question) {
     return !question.atOnce && (chanStat_IsEnding() || subSig_HasJustEnded() ||
-                                mdc_HasOverJustEnded() || selcall_HasOverJustEnded());
+                                mdc_HasOverJustEnded() || selcall_HasJustEnded());
 }
 bool isOfKey(const VetoQuestion& question) {  // each of the three has its own kind
     return !question.atOnce && question.txKind < TX_KIND_DATA;
