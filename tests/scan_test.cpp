@@ -1422,6 +1422,7 @@ TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
     } cases[] = {{"", "w070300002001", "w0700002001", 449'400'000},
                  {"", "d922001", "p1C1", 449'400'000},
                  {"s0500002001Hello", "d922001", "p1C1", 446'500'000}};
+            EXPECT_EQ(simPanel_Text().find("Scanning") == std::string::npos, stays);
     for (const auto& [writes, asks, answer, talksOnHz] : cases) {
         SCOPED_TRACE(std::string(writes) + " " + asks);
         const auto scanner = [talksOnHz] {

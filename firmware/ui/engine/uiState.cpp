@@ -277,7 +277,9 @@ void onScanResult(const ScanResult& result) {
 }
 void onScanState(const ScanState& state) {
     ScanView& scan = self.channel.scan;
-    if (state.stateKind == SCAN_STATE_DELETE_REFUSED) return;
+    // Where PTT would go may be told as the scan has already gone on.
+    const bool isElsewhere = state.stateKind == SCAN_STATE_TALKS_ON;
+    if (state.stateKind == SCAN_STATE_DELETE_REFUSED || isElsewhere) return;
     scan.stands = state.stateKind != SCAN_STATE_GOES_ON && state.stateKind != SCAN_STATE_DELETED;
     if (scan.stands) uiState_Keep(scan.channel, state.channel);
 }
