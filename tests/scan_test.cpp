@@ -234,6 +234,35 @@ TEST(Scan, PttJustAsSomebodyBeginsElsewhereGoesWhereItWentUntilThen) {
     });
 }
 
+// Others talk where it is quiet until called, and the display alone tells of them.
+TEST(Scan, PttAnswersNobodyWhomItsUserCannotHear) {
+    for (const uint32_t talkOn : {SCAN_LIST_TALK_ON_LAST_ACTIVE, SCAN_LIST_TALK_ON_SELECTED}) {
+        SCOPED_TRACE(talkOn);
+        const auto change = [talkOn](Personality& pages) {
+            constexpr uint16_t CALLS = 2;
+            pages.set(profile_quietUntilCalled, CALLS, 0, 1);
+            pages.set(scanList_talkOn, LIST_WATCH, 0, talkOn);
+            scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SELECTIVE});
+        };
+        onRadio(change, [] {
+            scene_HearInScan(LIST_WATCH, SIMPLEX);
+            sim_RunFor(6000);
+            for (const bool isStillThere : {true, false}) {
+                scene_Carrier(SELECTIVE);
+                sim_RunFor(1500);
+                EXPECT_EQ(persScan_CurrentChannel(), SELECTIVE);
+                if (!isStillThere) {
+                    scene_Silence(SELECTIVE);
+                    sim_RunFor(6000);
+                }
+                EXPECT_EQ(persScan_AnswerChannel(), SIMPLEX);
+                EXPECT_EQ(talk(), "Simplex");
+                sim_RunFor(8000);
+            }
+        });
+    }
+}
+
 TEST(Scan, ShowsTheZoneThatItsListNames) {
     constexpr uint32_t OF_LIST = 0, OF_TALK_CHANNEL = 2, OF_SELECTED = 4;
     for (const auto& [screenKind, zone] :
@@ -1393,6 +1422,7 @@ TEST(Scan, StaysOnlyForMessagesToItsUser) {
             EXPECT_TRUE(persScan_IsStopped());
             sim_RunUntil(5000);
             EXPECT_EQ(persScan_IsStopped(), stays);
+            EXPECT_EQ(simPanel_Text().find("Scanning") == std::string::npos, stays);
             const ChannelEntry answersOn = persScan_AnswerChannel();  // also for texts and calls
             buttons_Talk(true);
             sim_RunUntil(6000);
@@ -1422,7 +1452,6 @@ TEST(Scan, TellsADeskWhereItIsAndGoesOnAsBefore) {
     } cases[] = {{"", "w070300002001", "w0700002001", 449'400'000},
                  {"", "d922001", "p1C1", 449'400'000},
                  {"s0500002001Hello", "d922001", "p1C1", 446'500'000}};
-            EXPECT_EQ(simPanel_Text().find("Scanning") == std::string::npos, stays);
     for (const auto& [writes, asks, answer, talksOnHz] : cases) {
         SCOPED_TRACE(std::string(writes) + " " + asks);
         const auto scanner = [talksOnHz] {

@@ -203,11 +203,15 @@ ScanEntryRef talkChannel() {
     return {};
 }
 
+bool isQuietUntilCalled(const ScanEntryRef& entry) {
+    return paramDb_ReadField(profile_quietUntilCalled, dbGet_ProfileOfEntry(entry.channel)) != 0;
+}
+
 ScanEntryRef talkBackChannel() {
     if (self.requested.exists()) return self.requested;
     // Whoever presses PTT so soon hasn't noticed anybody there.
     const bool isNew = osClock_Milliseconds() - self.stand.sinceMs < NOTICED_AFTER_MS;
-    if (self.stand.before.exists() && isNew) return self.stand.before;
+    if (self.stand.before.exists() && (isNew || convScan_StandsUnheard())) return self.stand.before;
     if (self.stand.landing.exists() && !setting(scanList_leavesLanding)) return self.stand.landing;
     return self.stand.talkBack.exists() ? self.stand.talkBack : talkChannel();
 }
@@ -247,7 +251,7 @@ void answerAsBefore() {
 
 void clearLanding() {
     if (!convScan_HasLanding()) return;
-    if (self.stand.isForRequest) answerAsBefore();
+    if (self.stand.isForRequest || convScan_StandsUnheard()) answerAsBefore();
     // A repeater may still be on air behind a report, wherever the scan has been since.
     self.stand = {.reportMs = self.stand.reportMs, .reportHz = self.stand.reportHz};
     if (self.talk == TALK_OVER) self.talk = TALK_NONE;
@@ -326,9 +330,8 @@ bool hasJustHeardReport() {
 // It leaves a channel that is quiet until called as the report ends, and finds the carrier's tail
 // there. No speaker closes behind that.
 bool hasComeBackToReport() {
-    const uint16_t profile = dbGet_ProfileOfEntry(self.current.channel);
-    return paramDb_ReadField(profile_quietUntilCalled, profile) != 0 &&
-           ctxParam_RxFrequency() == self.stand.reportHz && hasHeardReport();
+    return isQuietUntilCalled(self.current) && ctxParam_RxFrequency() == self.stand.reportHz &&
+           hasHeardReport();
 }
 
 void convScan_DeferOrPost(ConvScanEvent event);
@@ -889,6 +892,7 @@ void convScan_OnCall(bool begins) {
     if (isIdle()) return;
     self.inCall = begins;
     if (begins) {
+        convScan_OnNews();
         convScan_ResumeTimerPause();
     } else {
         self.ringsUntilMs = 0;
@@ -949,6 +953,8 @@ void convScan_OnMessage() {
 }
 
 void convScan_OnNews() {
+    // PTT answers there from now on.
+    if (convScan_StandsUnheard()) tellStands(self.stand.landing, true);
     self.stand.wasHeard = true;
     self.stand.isForRequest = false;
 }
@@ -989,6 +995,9 @@ bool convScan_IsEngaged() {
 bool convScan_IsBusy() { return self.talk == TALK_NOW || ctxKind_IsBusy(); }
 bool convScan_IsHalted() { return isHalted(); }
 bool convScan_HasLanding() { return self.stand.landing.exists() || self.stand.talkBack.exists(); }
+bool convScan_StandsUnheard() {
+    return self.stand.isOnLanding && !self.stand.wasHeard && isQuietUntilCalled(self.stand.landing);
+}
 bool convScan_IsOnLook() { return isScanning() && self.look.hasLooked; }
 bool convScan_IsSearching() { return isScanning() && isIn(scanStates(SCAN_TUNING, SCAN_DWELLING)); }
 bool convScan_SignallingNotRequired() {

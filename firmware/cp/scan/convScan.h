@@ -39,12 +39,14 @@ void convScan_OnNews();           // its user may answer something there, or be 
 void convScan_OnMessage();        // a DMR one for this radio, often over before the level is known
 void convScan_RememberChecked();  // the present channel is the last one examined
 
-bool convScan_IsNotIdle();              // it has a list; else scan and vote may have one
-bool convScan_IsEngaged();              // the channels that are selected are its own
-bool convScan_IsBusy();                 // the radio transmits, or is about to
-bool convScan_IsHalted();               // it is suspended
-bool convScan_IsMessageArriving();      // also in a vote: the radio stays for a moment
-bool convScan_HasLanding();             // it stands on a channel
+bool convScan_IsNotIdle();          // it has a list; else scan and vote may have one
+bool convScan_IsEngaged();          // the channels that are selected are its own
+bool convScan_IsBusy();             // the radio transmits, or is about to
+bool convScan_IsHalted();           // it is suspended
+bool convScan_IsMessageArriving();  // also in a vote: the radio stays for a moment
+bool convScan_HasLanding();         // it stands on a channel
+// Others talk where it stands, and its user hears nothing of it: PTT doesn't answer them.
+bool convScan_StandsUnheard();
 bool convScan_IsOnLook();               // from there, at its priority channels
 bool convScan_IsSearching();            // on its way through the list
 bool convScan_SignallingNotRequired();  // it stands on a member whose every call counts

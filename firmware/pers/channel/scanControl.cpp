@@ -347,6 +347,7 @@ constexpr ServiceHandlers returnHandlers = {
 // What it has checked last is where it stands.
 bool answersWhereItStands() {
     return self.active && self.stopped && !self.stopsToReport && scans(self.list) &&
+           !convScan_StandsUnheard() &&
            (paramDb_ReadField(scanList_leavesLanding, self.list) == 0 ||
             talksOn(SCAN_LIST_TALK_ON_LAST_CHECKED));
 }
@@ -637,7 +638,7 @@ void persScan_OnActivity(const ScanStands& event) {
         announceStop(event);
     }
     if (talksOn(SCAN_LIST_TALK_ON_LAST_ACTIVE) && event.channel != self.talkChannel &&
-        !isForReport) {
+        !isForReport && !convScan_StandsUnheard()) {
         persScan_SetCurrentChannel(event.channel);
     }
     if (!event.changed) activity_OnScanChannel();
