@@ -203,6 +203,22 @@ TEST(Talk, HandsFreeInANoisyCabEndsWithItsTime) {
     }));
 }
 
+TEST(Talk, HandsFreeWordsToANeighbourCoverNobody) {
+    Personality pages = pages_Default();
+    pages.set(voiceKeying_atStart, 0, 0, 1);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [] {
+        sim_RunFor(START_MS);
+        panel_Do("carrier 440.1 -70");
+        sim_RunFor(1000);
+        panel_Do("speak on");
+        sim_RunFor(3000);
+        EXPECT_FALSE(rfBlock_OnAir().keyed);
+        panel_Do("carrier off");
+        sim_RunFor(1500);
+        EXPECT_TRUE(rfBlock_OnAir().keyed) << "he still speaks";
+    }));
+}
+
 // Of another crew on his frequency he hears nothing. Where he hears somebody he knows.
 TEST(Talk, HandsFreeWordsThatALockOutKeepsOffTheAirAreToldOf) {
     Personality pages = pages_Default();

@@ -244,9 +244,9 @@ void dspDet_OnRequest(const DetectorRequest& request) {
     }
 }
 
+void dspDet_AskAgain() { tellCp(CP_MSG_VOICE_DETECTOR_REPEAT); }
 void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
-    if (self.pers.isEnabled && ended.source == TALK_KEY_HEADSET)
-        tellCp(CP_MSG_VOICE_DETECTOR_REPEAT);
+    if (self.pers.isEnabled && ended.source == TALK_KEY_HEADSET) dspDet_AskAgain();
 }
 
 void dspDet_PostIndication(bool speaks) {

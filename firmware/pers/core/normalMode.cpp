@@ -1,5 +1,6 @@
 #include "pers/core/normalMode.h"
 
+#include "cp/channel/presentChannel.h"
 #include "cp/task/cpEvents.h"
 #include "cp/task/cpMessages.h"
 #include "cp/transmit/voiceKey.h"
@@ -7,6 +8,7 @@
 #include "gps/reports/posReport.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callRequests.h"
+#include "pers/calls/persDmr.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/receivedEvent.h"
 #include "pers/calls/sendRequests.h"
@@ -85,6 +87,20 @@ void onMonitorOff() {
     if (isOnDmr && !callFlag_OpensMonitor()) return;
     pers_AskDisplaceableService();
     callFlag_EndNow(false);
+}
+
+// An analog repeater's carrier may hide that nobody talks any more.
+bool isSomebodyHeard() {
+    if (!dataMode_IsOn() || !chanLevel_IsBlocked()) return false;
+    const ChannelEntry channel = radioSvc_QueryProviderValue16();
+    if (dbGet_IsDmrChannel(channel)) return dmrCall_DoOthersTalk();
+    return dbGet_IsSimplex(channel) || persRxOverride_IsOnFor(channel);
+}
+
+// Each word to a neighbour would cover whoever is heard.
+void onVoiceBegins() {
+    if (isSomebodyHeard()) return dspDet_AskAgain();
+    dspDet_PostIndication(true);
 }
 
 void onStoredSendRequest(const StoredSendRequest& request) {
@@ -233,7 +249,7 @@ constexpr MsgRow messages[] = {
     on<CP_CALL_FLAG_CLEARED, fnReq_OnFunction4Cleared>,
     on<CP_CALL_FLAG_REFUSED, fnReq_OnFunction4Event>,
     on<ToneBurstReport::ID, cpSvcLink_OnEvent>,
-    on<CP_VOICE_BEGINS, [] { dspDet_PostIndication(true); }>,
+    on<CP_VOICE_BEGINS, onVoiceBegins>,
     on<CP_VOICE_ENDS, [] { dspDet_PostIndication(false); }>,
     on<CP_TONE_SENDER_STOPPED, cpSig_OnCpStopped>,
 
