@@ -498,6 +498,35 @@ TEST_P(AtASite, ABarredTalkKeyCallsNobody) {
         [](Personality& pages) { pages.set(transmitKey_maybeBarred, TALK_KEY_ACCESSORY, 0, 1); });
 }
 
+TEST_P(AtASite, WhoeverBarsTheTalkKeysEndsWhatTheyAndHandsFreeSend) {
+    run(
+        [&](TrunkedRadio& radio) {
+            panel_Do("talk on");
+            radio.listen(2000);
+            for (const char* speech : {"talk off", "speak off"}) {
+                SCOPED_TRACE(speech);
+                EXPECT_TRUE(sim_TransmitsWithin(500));
+                pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_BARRED, .pressed = 1});
+                radio.listen(1000);
+                EXPECT_FALSE(sim_TransmitsWithin(500));
+                panel_Do(speech);
+                panel_Do("speak on");
+                radio.listen(1000);
+                EXPECT_FALSE(sim_TransmitsWithin(500));
+                panel_Do("speak off");
+                pers_Post(TransmitKey{.keyKind = TRANSMIT_KEYS_BARRED, .pressed = 0});
+                radio.listen(1000);
+                panel_Do("speak on");
+                radio.listen(1000);
+            }
+        },
+        [](Personality& pages) {
+            pages.set(voiceKeying_atStart, 0, 0, 1);
+            for (const uint16_t key : {TALK_KEY_ACCESSORY, TALK_KEY_HEADSET})
+                pages.set(transmitKey_maybeBarred, key, 0, 1);
+        });
+}
+
 TEST_P(AtASite, AnEmergencyTransmitsAndListensInTurnUntilItIsEnded) {
     run(
         [&](TrunkedRadio& radio) {

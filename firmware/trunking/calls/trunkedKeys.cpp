@@ -198,13 +198,27 @@ bool isJoining() {
            !callMgr_DisplayState().progressSeen;
 }
 
+// Or the user would think that he is heard.
+void refuse(uint32_t n) {
+    self.sources[n].pressValue = false;
+    pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
+    report(n, KEY_NOT_GRANTED);
+}
+
 // Also a press that has waited.
 void press(uint32_t n) {
     if (!txKey_IsBarred(n) && !callMgr_IsUnseen()) return txKey_Press(n);
-    self.sources[n].pressValue = false;
-    // Or the user would think that he is heard.
-    pers_PostFor(REQUESTER_UI, TalkProgress{.code = TALK_NOT_NOW});
-    report(n, KEY_NOT_GRANTED);
+    refuse(n);
+}
+
+void cutOffBarred() {
+    for (uint32_t n = 0; n < TALK_KEYS; n++) {
+        if (!self.sources[n].granted || !txKey_IsBarred(n)) continue;
+        const bool isPressed = self.sources[n].pressed;
+        if (n == TALK_KEY_ACCESSORY) std::ranges::fill(self.accessorySwitches, false);
+        txKey_Release(n);
+        if (isPressed) refuse(n);
+    }
 }
 
 void onPress(const TransmitKey& key) {
@@ -255,6 +269,7 @@ void txKey_OnMessage(const TransmitKey& key) {
     }
     if (key.keyKind == TRANSMIT_KEYS_BARRED) {
         self.keyRestriction = key.pressed;
+        cutOffBarred();
         return pers_PostRequest1c70(
             pers_OwnRequester(),
             TransmitKeyState{.source = key.source, .state = KeyUse{key.pressed}});
@@ -383,7 +398,7 @@ void txKey_PostReleaseToSignalling() { osMsg_Call<txKey_ReleaseToSignalling>(TAS
 
 // Hands-free, he speaks to his neighbour while another one talks in the call.
 void txKey_RequestSource2() {
-    if (radioSvc_IsStunnedOrKilled() || emerg_OthersTalk()) return;
+    if (txKey_IsBarred(TALK_KEY_HEADSET) || emerg_OthersTalk()) return;
     if (callPhase_IsConnected(tcfg_GetCallPhase()) && !emerg_IsTransmitting()) {
         txKey_Request(TALK_KEY_HEADSET, TX_KEY_OF_RADIO);
     }
