@@ -11,7 +11,10 @@
 
 namespace {
 
-constinit struct { ListDirection firstMove; } self{};
+constinit struct {
+    ListDirection firstMove;
+    bool fillsAgain;  // that move comes between the lines and those before them
+} self{};
 
 void reread(ScreenPage& page, bool feedback) {
     listQuery_Reread(page.query, pageText_VisibleLines(), feedback);
@@ -82,10 +85,16 @@ void page_FillRows(PwWindow* window, const ListReadAnswer& answer, int count) {
 }
 
 // A list that opens near its end would leave lines empty: those before the cursor are fetched.
-void fillFromAbove(ScreenPage& page, int count) {
-    const int missing = page.lastRow + 1 - count;
-    if (missing <= 0 || (page.rows[0].flags & LIST_ROW_FIRST)) return;
-    listQuery_Read(page.query, static_cast<uint16_t>(missing + 1), DIRECTION_NONE, 0,
+void fillFromAbove(ScreenPage& page) {
+    if (page.query.wrap) return;  // it goes on with its first lines
+    const std::span rows(page.rows, page.lastRow + 1u);
+    const auto end =
+        std::ranges::find_if(rows, [](const PageRow& row) { return row.flags & LIST_ROW_LAST; });
+    if (end == rows.end() || (rows[0].flags & LIST_ROW_FIRST)) return;
+    const int missing = static_cast<int>(rows.end() - end) - 1;
+    const int wanted = std::min(page.selRow + missing + 1, int{LIST_MOST_ROWS});
+    if (wanted <= page.selRow + 1) return;
+    listQuery_Read(page.query, static_cast<uint16_t>(wanted), DIRECTION_NONE, 0,
                    LIST_ROWS_UP_TO_CURSOR);
 }
 
@@ -105,6 +114,7 @@ bool page_OnListOpened(PwWindow* window, const ListOpenAnswer& answer) {
     page.listInfoA = answer.listValue;
     page.listInfoB = answer.currentIndex;
     listQuery_Read(page.query, pageText_VisibleLines(), DIRECTION_NONE, 0);
+    self.fillsAgain = move != DIRECTION_NONE;
     if (move != DIRECTION_NONE) {
         listQuery_EndRead(page.query);
         listQuery_Read(page.query, 1, move, 1);
@@ -159,7 +169,8 @@ bool page_OnRows(PwWindow* window, const ListReadAnswer& answer) {
     if (atEnd) widget_StopWaitTimer();
     if (answer.restart) page_RestartTimeout(window);
     if (page.query.rereadPending) reread(page, false);
-    if (anew) fillFromAbove(page, count);
+    const bool isFill = answer.pageMode == LIST_ROWS_UP_TO_CURSOR;
+    if (anew || (isFill && std::exchange(self.fillsAgain, false))) fillFromAbove(page);
     return true;
 }
 

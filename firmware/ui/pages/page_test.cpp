@@ -103,6 +103,25 @@ TEST(ListPage, OneThatDoesNotWrapIsFullAndEnds) {
         pages);
 }
 
+TEST(ListPage, OneThatAScrollKeyOpensNearItsEndIsFull) {
+    Personality pages = pages_Default();
+    pages.set(display_pagesWrap, 0, 0, 0);
+    pages.set(conventionalHome_scroll, 0, 0, 0);
+    user_WithRadio(
+        [] {
+            panel_Do("selector 4");
+            for (const char* shown :
+                 {"Channels / CTCSS / DCS / [Selective] / Scan / Back  Select",
+                  "Channels / CTCSS / DCS / Selective / [Scan] / Back  Select"}) {
+                user_Waits(1000);
+                EXPECT_EQ(user_Presses("down"), shown);
+                user_Presses("left");
+                panel_Do("selector 5");
+            }
+        },
+        pages);
+}
+
 TEST(ListPage, LeftWhileItsListOpensItLosesNothing) {
     user_WithRadio([] {
         user_Presses("left left");
