@@ -1408,7 +1408,8 @@ TEST(Bearers, WhoeverHasPassedAGroupIsNotKeptInItsCall) {
     });
 }
 
-TEST(Bearers, OneIsToldOnceOrTwiceThatItsRadioHasLeftACallThatGoesOn) {
+// A second word might come late, and put the user out of that call when he is back in it.
+TEST(Bearers, OneIsToldOnceThatItsRadioHasLeftACallThatGoesOn) {
     withRadio([](Scene& scene) {
         SimBearer& bearer = scene.bearer;
         scene.takeBearer();
@@ -1416,10 +1417,9 @@ TEST(Bearers, OneIsToldOnceOrTwiceThatItsRadioHasLeftACallThatGoesOn) {
         panel_Do("talk on");
         EXPECT_TRUE(bearer.await("talk"));
         panel_Do("talk off");
-        sim_RunFor(1000);
+        bearer.printed(1000);
         scene.app.hangUp();
-        bearer.printed(5000);
-        EXPECT_EQ(bearer.printed(20'000), "");
+        EXPECT_EQ(bearer.printed(25'000), "goes on without the radio");
     });
 }
 

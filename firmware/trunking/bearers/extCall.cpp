@@ -562,7 +562,6 @@ void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& reco
     if (!isCurrent(event)) {
         const bool hasJoined = what == EXT_EVENT_JOINED || what == EXT_EVENT_TRYING;
         if (hasJoined) api_VoiceBearerPostLeave(bearer, record.sessionId);
-        if (what == EXT_EVENT_LEFT) extSession_SetLeft(bearer, record.sessionId);
         return;
     }
     const bool isLeaving = extQueue_IsAwaiting(EXT_JOB_LEFT);
@@ -612,12 +611,18 @@ void extCall_DispatchSessionEvent(uint32_t bearer, const CallControlRecord& reco
     }
 }
 
+// Told once more, it could come behind the user's next call into the same session.
+void onBearerEvent(uint32_t bearer, const CallControlRecord& record) {
+    if (record.event == EXT_EVENT_LEFT) extSession_SetLeft(bearer, record.sessionId);
+    extCall_DispatchSessionEvent(bearer, record);
+}
+
 }  // namespace
 
 void extCall_Start() {
     radioSvc_PostNotice1cc6(true);
     extCall_GoToState(EXT_CALL_IDLE);
-    apiBearer_SetVoiceHook(extCall_DispatchSessionEvent);
+    apiBearer_SetVoiceHook(onBearerEvent);
     self.serviceOptions = hunt_QuietCalls();
 }
 
