@@ -116,13 +116,14 @@ void transmit() {
 }
 
 // Of two calls that overlap the called radio hears one, and both callers hear its answer. To who
-// has begun later it comes sooner than that radio answers.
+// has begun later it comes sooner than that radio answers, but not much: else he would have heard
+// the first call.
 bool isForEarlierCall(const CallAddress& unit, uint64_t ms) {
-    constexpr uint32_t SOONER_MS = 60;
+    constexpr uint32_t SOONER_MS = 60, MUCH_SOONER_MS = 1000;
     const CallAddress& last = self.lastAnswerBy;
     const bool isKnown = std::ranges::equal(std::span(unit.digits, unit.length),
                                             std::span(last.digits, last.length));
-    return isKnown && ms + SOONER_MS < self.lastAnswerMs;
+    return isKnown && ms + SOONER_MS < self.lastAnswerMs && ms + MUCH_SOONER_MS > self.lastAnswerMs;
 }
 
 }  // namespace
