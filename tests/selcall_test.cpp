@@ -360,6 +360,9 @@ TEST(Selcall, IsRepeatedIfTheAnswerComesTooSoonForIt) {
         {
             ALL_TO_SELECTIVE,
             {{{}, {}, {byC}}, 5000, {"r00030FF12346-12347 " + answer, "r00000FF12347", "p1C1"}},
+            {{{}, {}, {byC}},
+             5000,
+             {"r00030FF12346-12347 " + answer, OVER + "r00000FF12347", "p1C1"}},
             {{{CALL_B}}, 300, {}},
             {{{}, {}, {byC}}, 3700, {"p1C1", OVER + CALLED}},
             {{{}}, 9000, {"r00030FF12346-12347 " + answer, OVER + "r00000FF12347", "p16 p1C1"}},

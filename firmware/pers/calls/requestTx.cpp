@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <span>
+#include <utility>
 
 #include "pers/calls/localCall.h"
 #include "pers/calls/txSequence.h"
@@ -38,8 +39,8 @@ constinit struct {
 
     bool hasTalked;            // behind the tones
     bool hasDoubted;           // an answer: the next one counts
-    CallAddress lastAnswerBy;  // to an earlier call, and how soon behind it
-    uint64_t lastAnswerMs;
+    CallAddress lastAnswerBy;  // to earlier calls, and how soon he has answered the last two
+    uint64_t lastMs, formerMs;
 } self{};
 
 bool goesOutAnyway(SignallingItemKind itemKind) {
@@ -116,14 +117,19 @@ void transmit() {
 }
 
 // Of two calls that overlap the called radio hears one, and both callers hear its answer. To who
-// has begun later it comes sooner than that radio answers, but not much: else he would have heard
-// the first call.
-bool isForEarlierCall(const CallAddress& unit, uint64_t ms) {
-    constexpr uint32_t SOONER_MS = 60, MUCH_SOONER_MS = 1000;
+// has begun later it comes sooner than that radio answers. It may have been late once.
+bool isForEarlierCall(uint64_t ms) {
+    constexpr uint32_t SOONER_MS = 60;
+    return ms + SOONER_MS < std::min(self.lastMs, self.formerMs);
+}
+
+void noteAnswerer(const CallAddress& unit) {
     const CallAddress& last = self.lastAnswerBy;
-    const bool isKnown = std::ranges::equal(std::span(unit.digits, unit.length),
-                                            std::span(last.digits, last.length));
-    return isKnown && ms + SOONER_MS < self.lastAnswerMs && ms + MUCH_SOONER_MS > self.lastAnswerMs;
+    if (std::ranges::equal(std::span(unit.digits, unit.length),
+                           std::span(last.digits, last.length)))
+        return;
+    self.lastAnswerBy = unit;
+    self.lastMs = self.formerMs = 0;
 }
 
 }  // namespace
@@ -132,7 +138,8 @@ void reqTx_Start(const SignallingItem& item, const SigTxOps* ops) {
     self = {.item = item,
             .ops = ops,
             .lastAnswerBy = self.lastAnswerBy,
-            .lastAnswerMs = self.lastAnswerMs};
+            .lastMs = self.lastMs,
+            .formerMs = self.formerMs};
     txSeq_Begin(SESSION_LOCAL, events);
     txSeq_TakeChannel(ACT_NO_TARGET, transmit);
 }
@@ -144,12 +151,12 @@ void reqTx_OnAnswer(const CallAnswer& answer, const CallAddress& unit) {
     if (self.hasTalked) return txSeq_Succeed(&answer);
     const uint64_t ms = osClock_Milliseconds() - self.offAirMs;
     const bool isDoubtful = !self.hasDoubted && self.repeats < self.mostRepeats;
-    if (isDoubtful && isForEarlierCall(unit, ms)) {
+    noteAnswerer(unit);
+    if (isDoubtful && isForEarlierCall(ms)) {
         self.hasDoubted = true;
         return;
     }
-    self.lastAnswerBy = unit;
-    self.lastAnswerMs = ms;
+    self.formerMs = std::exchange(self.lastMs, ms);
     txSeq_Succeed(&answer);
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
