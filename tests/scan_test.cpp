@@ -208,6 +208,19 @@ TEST(Scan, TalksWhereItsListSays) {
     }
 }
 
+TEST(Scan, IsAnsweredAlsoWhileItsUserLooksAtTheListOfChannels) {
+    onRadio(nullptr, [] {
+        start(LIST_SCAN);
+        simPanel_Press("right right");
+        ASSERT_TRUE(simPanel_Text().starts_with("Channels / [Simplex]")) << simPanel_Text();
+        scene_Carrier(REPEATER);
+        EXPECT_EQ(heardAfter(2000), "Repeater");
+        scene_Silence(REPEATER);
+        sim_RunFor(500);
+        EXPECT_EQ(talk(), "Repeater");
+    });
+}
+
 // He speaks to his own channel, and would else talk to strangers amid their words.
 TEST(Scan, PttJustAsSomebodyBeginsElsewhereGoesWhereItWentUntilThen) {
     const auto change = [](Personality& pages) {

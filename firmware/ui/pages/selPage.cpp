@@ -44,9 +44,9 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
         return ANSWER_REFUSED;
     }
     if (request == PAGE_RIGHT_KEY || request == PAGE_TALK_KEY) {
-        // A zone that is chosen begins with its first channel. Whoever only looks at the zones
-        // talks on his own.
-        const bool onlyLooks = page.screenId == SCREEN_ZONES && page.position == 0;
+        // A zone that is chosen begins with its first channel. Whoever only looks at the list talks
+        // as he would without it: on his own channel, or to whom a scan has heard.
+        const bool onlyLooks = page.position == 0;
         const bool talkKeyChooses = !page.timeoutSelect && !onlyLooks;
         if (request == PAGE_RIGHT_KEY || talkKeyChooses) {
             mmi_ForgetTexts();  // of whoever talks on the former channel
