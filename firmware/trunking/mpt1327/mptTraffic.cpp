@@ -87,7 +87,7 @@ bool isPayload() { return mpt_GetCallPhase() == MPT_PHASE_PAYLOAD; }
 // With 0 only the site ends a silent call. Who has missed that, or lost the site, mustn't stay
 // there for good.
 uint32_t idleTicks() {
-    constexpr uint32_t SITE_WAITS_SECONDS = 120;  // hardly any waits for longer
+    constexpr uint32_t SITE_WAITS_SECONDS = 60;  // hardly any waits for longer
     const uint32_t seconds = hunt_InactivitySeconds();
     return (seconds != 0 ? seconds : SITE_WAITS_SECONDS) * TICKS_PER_SECOND;
 }
