@@ -10,6 +10,7 @@
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
+#include "settings/screens.h"
 #include "settings/systems.h"
 #include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
@@ -1743,6 +1744,26 @@ TEST(DmrSiteCalls, AnAlarmIsShownToWhoeverCallsOrRingsAndStaysBehindTheCall) {
         isShown("Emergency / 2000");
     };
     simDmr_Calls(site, {caller, called});
+}
+
+TEST(DmrSiteCalls, WhoCallsForHelpIsNamedAlsoWhereTalkersAreNot) {
+    SimSite site("dmr");
+    const auto callsForHelp = [](TrunkedRadio&) {
+        simDmr_At(1);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        simDmr_At(4.5);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_CANCEL});
+        simDmr_At(8);
+    };
+    const auto looks = [](TrunkedRadio&) {
+        simDmr_At(4);
+        EXPECT_TRUE(simPanel_Text().starts_with("Emergency / 2001")) << simPanel_Text();
+        simDmr_At(8);
+    };
+    simDmr_Calls(site, {callsForHelp, looks}, [](Personality& pages) {
+        pages.set(trunkedHome_textHold, 0, 0, 1);
+        pages.set(trunkedHome_textCountdown, 0, 0, 1);
+    });
 }
 
 // The site gives him his group's call where that stands already. Behind it PTT calls the group,

@@ -691,8 +691,9 @@ UiText call_EmergencyHint() {
 void call_AddPartyRow(bool preferAlias, const UiCallRecord& call) {
     call_PartyText(self.partyText, sizeof self.partyText, call, true, preferAlias);
     if (isOwnEmergency()) uiSvc_GetText(call_EmergencyHint(), self.partyText, PARTY_TEXT_SIZE);
+    const bool isOfOneInNeed = (call.flags & CALL_FLAG_PRIORITY) == CALL_FLAG_URGENT;
     if (uiCfg_TextHoldOff() && uiCfg_TextCountdown() && call.incoming &&
-        (call.flags & CALL_FLAG_GROUP)) {
+        (call.flags & CALL_FLAG_GROUP) && !isOfOneInNeed) {
         textStatus_Release();
         strcpy(self.partyText, " ");
     }
