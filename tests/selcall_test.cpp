@@ -1403,6 +1403,17 @@ TEST(Selcall, IsntOverByItsReplyWhereCallsToOthersEndIt) {
         });
 }
 
+TEST(Selcall, IsOverByItselfAlsoWhereTheChannelsSettingsOpenTheSquelch) {
+    sim_PlayScript({ALL_TO_SELECTIVE,
+                    {{{CALL_B}}, 2000, {"", CALLED, OVERHEARD}},
+                    {{{}, {"panel talk on"}}, 500, {"", "p07 p00"}},
+                    {{{}, {"panel talk off"}}, 8000, {"p3A", "p08 p3A"}}},
+                   [](Personality& pages) {
+                       pages.set(profile_opensSquelch, CALLS_PROFILE, 0, 1);
+                       pages.set(profile_monitorSeconds, CALLS_PROFILE, 0, 6);
+                   });
+}
+
 TEST(Selcall, HasNoReplyBehindThatOfItsUser) {
     const auto repliesLate = [](Personality& pages) {
         pages.set(profile_repliesOn, CALLS_PROFILE, 0, PROFILE_REPLIES_ON_WITH_BEEP);

@@ -305,10 +305,14 @@ void chanLevel_Step(MonitorEvent event, bool always, bool indicate) {
     const Cell& cell = next[self.state][event];
     if (cell.timer == TIMER_STARTS) startTimer();
     if (cell.timer == TIMER_STOPS) stopTimer();
-    const bool isNew = std::exchange(self.state, cell.state) != cell.state;
+    const bool isNew = self.state != cell.state;
+    // What the channel's settings open stays so, but a conversation has its end there, too.
+    const bool isTimeOver =
+        event == MONITOR_END_TIMED && isTimed(self.state) && !isTimed(cell.state);
+    self.state = cell.state;
     const uint32_t level = levelOf(self.state, profile);
     if (isNew || always) {
-        if (level == 0) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
+        if (level == 0 || isTimeOver) osMsg_SendEvent(TASK_ID_PERS, PERS_MONITOR_OFF);
         tellState(event, indicate);
     } else if (event == MONITOR_END_TIMED && indicate) {
         pers_PostIndicationEvent(FUNCTION_MONITOR_TIMED, FUNCTION_IS_OFF, 3, 1);
