@@ -394,6 +394,67 @@ TEST(TrunkedKeypad, WhoeverStartsHisEngineAmidACallBetweenTwoStillTalksToHisPart
                   });
 }
 
+// His call is over.
+TEST(TrunkedKeypad, WhoeverEndsACallBetweenTwoAndStartsHisEngineTalksToHisGroup) {
+    isOffAmidCall(
+        [] {
+            user_Presses("left");
+            EXPECT_SHOWN("Last call / Base");
+            user_Waits(1000);
+            panel_Do("ignition off 1000");
+        },
+        [](unsigned) {
+            EXPECT_SHOWN("Clear  Menu", 10'000);
+            EXPECT_EQ(simPanel_Text().find("Last call"), std::string::npos);
+        });
+}
+
+TEST(TrunkedKeypad, WhoeverLosesHisSiteAmidACallBetweenTwoTalksToHisPartnerBehindATunnelAlone) {
+    constexpr struct {
+        const char* what;
+        uint32_t awayMs;
+        bool endsItBefore, hearsGroupBehind, isForPartner;
+    } outages[] = {
+        {"tunnel", 60'000, false, false, true},
+        {"cellar", 600'000, false, false, false},
+        {"ended", 60'000, true, false, false},
+        {"group talks", 60'000, false, true, false},
+    };
+    for (const auto& outage : outages) {
+        SCOPED_TRACE(outage.what);
+        atBothSites([&](const Site& site) {
+            const auto driver = [&](TrunkedRadio&) {
+                user_Presses(site.system.keysOfBase);
+                EXPECT_SHOWN("Base / End", 8000);
+                user_Waits(3000);
+                if (outage.endsItBefore) user_Presses("left");
+                site.type("level -140");
+                user_Waits(outage.awayMs);
+                site.type("level -60");
+                user_Waits(15'000);
+                const bool isOffered = simPanel_Text().starts_with("Last call / Base");
+                EXPECT_EQ(isOffered, outage.isForPartner) << simPanel_Text();
+            };
+            const auto base = [](TrunkedRadio&) {
+                EXPECT_SHOWN("Reject  Answer", 20'000);
+                user_Presses("right");
+                EXPECT_SHOWN("/ End");
+            };
+            const auto colleague = [&](TrunkedRadio&) {
+                if (!outage.hearsGroupBehind) return;
+                EXPECT_SHOWN("No service", 30'000);
+                EXPECT_SHOWN(site.system.home, 90'000);
+                user_Waits(2000);
+                talk();
+                user_Presses("left");
+            };
+            site.meets({driver, base, colleague}, [&](Personality& pages) {
+                pages.set(trunkedHome_holdSeconds, site.system.system, 0, 10);
+            });
+        });
+    }
+}
+
 TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEngineStart) {
     isOffAmidCall([] { panel_Do("ignition off 15000"); },
                   [](unsigned start) {

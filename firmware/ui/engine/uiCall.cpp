@@ -208,14 +208,15 @@ void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
     keep(self.stored, call);
 }
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
-    const bool isForSeconds =
-        uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
     // A status or text may have failed since, or with the start: nobody says that it was sent.
     const bool goesOn = sysman_GoesOn() && call.status == TRUNK_CATEGORY_CALL;
-    if (restored && isForSeconds && !goesOn) return uiReq_StoreLastCall({});
+    if (restored && uiState_LastCallIsForSeconds() && !goesOn) return uiReq_StoreLastCall({});
     self.last = call;
     end(self.last.name);
     self.last.number[sizeof self.last.number - 1] = '\0';
+}
+bool uiState_LastCallIsForSeconds() {
+    return uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
 }
 
 bool uiState_UnitHasStoredDial() { return self.askedToCallBack[0] != '\0'; }

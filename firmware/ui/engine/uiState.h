@@ -234,6 +234,7 @@ bool uiState_UnitLastCallEmpty();
 // A record that was restored at the start is dropped if it would be shown only for a while.
 void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored = false);
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored = false);
+bool uiState_LastCallIsForSeconds();
 bool uiState_UnitHasStoredDial();  // somebody was asked to call back
 bool uiState_UnitStoredDial(char* buffer, size_t size);
 

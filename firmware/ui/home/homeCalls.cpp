@@ -110,7 +110,7 @@ constinit struct {
     bool lastPending;  // the last call's record is that of the present one
     bool isSending;    // a status, a text or data
     bool isUnderWay;   // also when the user has ended it, until the system has heard of that
-    bool hasNotStood;  // the latest call: it ended before
+    bool isOver;       // the latest call, for good: nothing has cut it off
     char partyText[PARTY_TEXT_SIZE];
     char dialText[115];
 } self{};
@@ -324,14 +324,27 @@ void call_ShowConnected() {
 }
 
 void call_OnConnected() {
-    self.isSending = self.hasNotStood = false;
+    self.isSending = self.isOver = false;
     call_ShowConnected();
     uiEvt_StopCurrent();
     if (!has(TRUNK_CALL_KEYED)) start(EVENT_CONNECTED, isSilent());
     textStatus_Show();
 }
 
+// An engine start doesn't bring their party back. Nor does the user still mean whom he has called
+// before this call.
+void forgetOldParties() {
+    if (uiCfg_PartyHoldSeconds() != 0) uiReq_StoreCallRecord({});
+    if (!uiState_LastCallIsForSeconds()) return;
+    uiReq_StoreLastCall({});
+    const bool isCall = uiState_LastCall().status == TRUNK_CATEGORY_CALL;
+    if (isCall && !self.lastPending) uiState_SetUnitLastCall({});
+}
+
 void call_OnEnded(uint32_t cause) {
+    // An engine start ends a call untold, a lost site tells of itself before.
+    self.isOver = uiState_UnitChannelMode() != CHANNEL_NO_SERVICE;
+    if (self.isOver && cause == TRUNK_JOB_OVER) forgetOldParties();
     uiState_ClearCallOverlay(false);
     uiEvt_StopCurrent();
     if (cause != TRUNK_JOB_REPLACED) start(EVENT_CALL_ENDED, isSilent() || has(TRUNK_CALL_KEYED));
@@ -413,7 +426,7 @@ void onCalling(bool silent) {
 
 void onFailed(uint32_t cause) {
     self.isSending = false;
-    self.hasNotStood = true;
+    self.isOver = true;
     call_MarkLastCall(false);
     uiState_ClearCallOverlay(false);
     // The user's emergency goes on behind another request, such as a text, and calls again itself.
@@ -432,7 +445,7 @@ void onFailed(uint32_t cause) {
 void onCleared(uint32_t cause, bool silent) {
     if (const Ending* ending = find(cleared, cause)) {
         self.isSending = false;
-        self.hasNotStood = true;
+        self.isOver = true;
         if (cause == TRUNK_JOB_CANCELLED && isMessage()) call_MarkLastCall(false);
         call_SignalAndRefresh(ending->event, silent);
         const bool isReport = ending->text == TEXT_MESSAGE_SENT || ending->text == TEXT_STATUS_SENT;
@@ -709,7 +722,7 @@ void call_ForgetPartyText() { self.partyText[0] = '\0'; }
 
 bool call_HasNotice() { return self.hasNotice; }
 bool call_IsSending() { return self.isSending; }
-bool call_HasNotStood() { return self.hasNotStood; }
+bool call_IsOver() { return self.isOver; }
 void call_GiveUp() {
     self.isUnderWay = false;
     if (std::exchange(self.isSending, false)) call_MarkLastCall(false);

@@ -38,10 +38,10 @@ void call_ForgetPartyText();
 
 // --- What is left of calls. With a tone: the user has dismissed it.
 
-bool call_HasNotice();    // of somebody's emergency
-bool call_IsSending();    // a status, a text or data: it may still fail
-bool call_HasNotStood();  // the latest one: its user has given it up, or it has failed
-void call_GiveUp();       // whatever is under way: nobody will hear of its end
+bool call_HasNotice();  // of somebody's emergency
+bool call_IsSending();  // a status, a text or data: it may still fail
+bool call_IsOver();     // the latest one, and neither a lost site nor an engine start has ended it
+void call_GiveUp();     // whatever is under way: nobody will hear of its end
 const UiCallRecord& call_SavedRecord();
 void call_AckNotice();
 void call_EndLastCall(bool withTone);

@@ -180,7 +180,7 @@ bool hasCaller() {
 }
 
 void startPartyTimer(uint32_t leastSeconds = 0) {
-    if (uiCfg_PartyHoldSeconds() == 0 || self.partyTimer || self.isCutOff) return;
+    if (uiCfg_PartyHoldSeconds() == 0 || self.partyTimer) return;
     self.partyTimer = osTimer_CreateFunction(home_PostStep<call_EndPartyHold>);
     osTimer_Start(self.partyTimer, std::max(uiCfg_PartyHoldSeconds(), leastSeconds) * 1000);
 }
@@ -224,12 +224,9 @@ void home_ShowLastCall() {
     widget_SetSoftKeyBDefault();
 }
 
-void startHoldTimer() {
-    if (!self.isCutOff) home_StartHoldTimer();
-}
 void showLastCallForAWhile() {
     home_ShowLastCall();
-    startHoldTimer();
+    home_StartHoldTimer();
 }
 
 bool offersLastCall() {
@@ -252,19 +249,21 @@ bool showsOwnName() {
 // means his partner, and may notice late that he has to call him: his group mustn't hear that.
 void followService(bool isCovered) {
     constexpr uint32_t LEAST_SECONDS = 20;
+    constexpr uint32_t LONGEST_SECONDS = 180;  // without service; their call would be over by then
     const UiLastCallRecord& last = uiState_LastCall();
     const bool hasCalled = offersItBehindCall() && last.status == TRUNK_CATEGORY_CALL && last.valid;
-    const bool isOfTwo = hasCaller()
-                             ? !(uiState_StoredCall().flags & CALL_FLAG_GROUP)
-                             : hasCalled && !call_HasNotStood() && !(last.flags & CALL_FLAG_GROUP);
+    const bool isOfTwo = hasCaller() ? !(uiState_StoredCall().flags & CALL_FLAG_GROUP)
+                                     : hasCalled && !(last.flags & CALL_FLAG_GROUP);
+    const bool mayGoOn = isOfTwo && !call_IsOver();
     const bool lacksService = uiState_UnitChannelMode() == CHANNEL_NO_SERVICE;
-    const bool wasCutOff = std::exchange(self.isCutOff, isOfTwo && lacksService && !isCovered);
-    if (!self.isCutOff && (!wasCutOff || !isOfTwo || isCovered)) return;
+    const bool wasCutOff = std::exchange(self.isCutOff, mayGoOn && lacksService && !isCovered);
+    if (!mayGoOn || wasCutOff == self.isCutOff) return;
     home_StopHoldTimer();
     home_StopPartyTimer();
-    if (self.isCutOff) return;
-    if (hasCalled) home_StartHoldTimer(LEAST_SECONDS);
-    if (hasCaller()) startPartyTimer(LEAST_SECONDS);
+    if (isCovered) return;
+    const uint32_t leastSeconds = self.isCutOff ? LONGEST_SECONDS : LEAST_SECONDS;
+    if (hasCalled) home_StartHoldTimer(leastSeconds);
+    if (hasCaller()) startPartyTimer(leastSeconds);
 }
 
 struct Content {
@@ -362,7 +361,7 @@ void home_Refresh() {
     const bool isLasting =
         self.code == HOME_UNREAD || self.code == HOME_DIVERTED || self.code == HOME_DO_NOT_DISTURB;
     followService(isLasting);
-    if (isLasting && offersItBehindCall()) startHoldTimer();
+    if (isLasting && offersItBehindCall()) home_StartHoldTimer();
     if (isLasting && hasCaller()) startPartyTimer();
     if (self.marker) home_SetSoftKeyA(LABEL_RESET, HOME_RESETS_MARKER);
     if (self.code != HOME_NOTICE) home_FilterChannelMode();
