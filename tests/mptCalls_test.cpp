@@ -1121,6 +1121,28 @@ TEST(MptCalls, WhoeverTalksOutOfReachComesBackToHisPartner) {
     sim_MptFleet(site, {drives, partner});
 }
 
+// Else he would wait for that partner's words, deaf to all others.
+TEST(MptCalls, WhoeverComesBackBehindHisPartnersEndHearsHisGroupSoon) {
+    const SimSite site("mpt");
+    const auto drives = [](TrunkedRadio& radio) {
+        radio.send("B741");
+        listenUntil(radio, 3);
+        panel_Do("away on");
+        talkBetween(radio, 4, 5);
+        listenUntil(radio, 38);
+        panel_Do("away off");
+        listenUntil(radio, 43);
+        EXPECT_TRUE(panelSays("audio", HEARS_37));
+    };
+    const auto partner = [](TrunkedRadio& radio) {
+        answerCall(radio);
+        listenUntil(radio, 16);
+        radio.send("86");
+        talkBetween(radio, 41, 45);
+    };
+    sim_MptFleet(site, {drives, partner});
+}
+
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
     const SimSite site("mpt");
     sim_MptFleet(site, {[&](TrunkedRadio& radio) {
