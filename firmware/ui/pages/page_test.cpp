@@ -67,10 +67,12 @@ TEST(ListPage, TheTalkKeyTakesNoChannelThatTheRadioHasLeftByItself) {
         const char* moves;
         const char* listed;  // once the radio is on CTCSS
         const char* talksOn;
+        const char* thenMoves = "";
     };
     constexpr Case cases[] = {
         {"", "Channels / [CTCSS] / DCS / Selective / Scan / Back  Select", "CTCSS"},
         {"down", "Channels / Simplex / [Repeater] / CTCSS / DCS / Back  Select", "Repeater"},
+        {"down", "Channels / Simplex / [Repeater] / CTCSS / DCS / Back  Select", "Simplex", "up "},
     };
     for (const Case& row : cases) {
         user_WithRadio([row] {
@@ -79,7 +81,7 @@ TEST(ListPage, TheTalkKeyTakesNoChannelThatTheRadioHasLeftByItself) {
             user_Presses(row.moves);
             pers_PostFor(Requester{}, ChannelRequest{.entry = WITH_CTCSS});
             EXPECT_EQ(user_Waits(1000), row.listed);
-            user_Presses("talk");
+            user_Presses(row.thenMoves + std::string("talk"));
             EXPECT_EQ(user_Waits(500), row.talksOn + std::string(" / Local / Zones  Menu"));
         });
     }

@@ -45,8 +45,11 @@ ScreenAnswer selPage_MainListCallback(PwWindow* window, PageRequest request, uin
     }
     if (request == PAGE_RIGHT_KEY || request == PAGE_TALK_KEY) {
         // A zone that is chosen begins with its first channel. Whoever only looks at the list talks
-        // as he would without it: on his own channel, or to whom a scan has heard.
-        const bool onlyLooks = page.position == 0;
+        // as he would without it: on his own channel, or to whom a scan has heard. The radio may
+        // have left the row where the cursor began, and the cursor come back to it.
+        const bool isThere =
+            page.screenId == SCREEN_ZONES || (page_SelectedRow(window).flags & LIST_ROW_MARKED);
+        const bool onlyLooks = page.position == 0 && isThere;
         const bool talkKeyChooses = !page.timeoutSelect && !onlyLooks;
         if (request == PAGE_RIGHT_KEY || talkKeyChooses) {
             mmi_ForgetTexts();  // of whoever talks on the former channel
