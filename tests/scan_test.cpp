@@ -276,6 +276,50 @@ TEST(Scan, PttAnswersNobodyWhomItsUserCannotHear) {
     }
 }
 
+// He listens in where it is quiet until called, before the radio's own position or right behind it.
+TEST(Scan, PttAnswersWhomItsUserHasHeardLastAlsoBehindPositions) {
+    const auto change = [](Personality& pages) {
+        constexpr uint16_t ANALOG = 1, CALLS = 2;
+        pages.set(profile_quietUntilCalled, CALLS, 0, 1);
+        for (const uint16_t profile : {ANALOG, CALLS}) {
+            pages.set(profile_locationChannel, profile, 0, 1);
+            pages.set(profile_locationParameter, profile, 0, 1);
+        }
+        pages.set(reportTriggers_everySeconds, 0, 0, 20);
+        for (const SceneChannel channel : {SIMPLEX, SELECTIVE}) {
+            pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_REPORT_CHANNEL);
+            pages.set(channel_reportChannel, channel, 0, SELECTIVE);
+        }
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SELECTIVE});
+    };
+    constexpr struct {
+        bool listensBefore, listensBehind;
+        const char* talksOn;
+    } cases[] = {{true, false, "Selective"}, {false, true, "Selective"}, {false, false, "Simplex"}};
+    for (const auto& [listensBefore, listensBehind, talksOn] : cases) {
+        SCOPED_TRACE(std::to_string(listensBefore) + std::to_string(listensBehind));
+        onRadio(change, [=] {
+            SimController port;
+            const auto othersTalk = [&](bool listens) {
+                scene_Carrier(SELECTIVE);
+                sim_RunFor(700);
+                if (listens) port.send("f81");
+                EXPECT_EQ(heardAfter(1500), listens ? "Selective" : "nothing");
+                port.send("f80");
+                scene_Silence(SELECTIVE);
+                sim_RunFor(6000);
+            };
+            start(LIST_WATCH);
+            othersTalk(listensBefore);
+            sim_RunUntil(20'000);
+            while (scene_Transmits() == "nothing") sim_RunFor(10);
+            while (scene_Transmits() != "nothing") sim_RunFor(10);
+            othersTalk(listensBehind);
+            EXPECT_EQ(talk(), talksOn);
+        });
+    }
+}
+
 TEST(Scan, ShowsTheZoneThatItsListNames) {
     constexpr uint32_t OF_LIST = 0, OF_TALK_CHANNEL = 2, OF_SELECTED = 4;
     for (const auto& [screenKind, zone] :

@@ -252,6 +252,7 @@ void answerAsBefore() {
 void clearLanding() {
     if (!convScan_HasLanding()) return;
     if (self.stand.isForRequest || convScan_StandsUnheard()) answerAsBefore();
+    self.activeBefore = self.lastActive;
     // A repeater may still be on air behind a report, wherever the scan has been since.
     self.stand = {.reportMs = self.stand.reportMs, .reportHz = self.stand.reportHz};
     if (self.talk == TALK_OVER) self.talk = TALK_NONE;
@@ -339,7 +340,8 @@ void convScan_DeferOrPost(ConvScanEvent event);
 // Many may report behind a conversation. An answer is awaited there as if nobody had.
 void waitAsBefore() {
     const uint64_t nowMs = osClock_Milliseconds();
-    if (self.stand.untilMs == 0) answerAsBefore();
+    // Where he hears nobody, its user may still be called.
+    if (self.stand.untilMs == 0 && !convScan_StandsUnheard()) answerAsBefore();
     const bool isOver = nowMs >= self.stand.untilMs;
     const bool isAboutToStand = self.machine.event != MACHINE_EVENT_NONE;  // and can't leave yet
     if (isOver && !isAboutToStand) return convScan_DeferOrPost(SCAN_EV_GO_ON);
