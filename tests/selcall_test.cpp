@@ -354,19 +354,15 @@ TEST(Selcall, IsRepeatedIfWhomItHasMissedAnswersALaterOne) {
 }
 
 // Of two that overlap the called radio hears the first, and both callers hear the answer.
-TEST(Selcall, IsRepeatedIfTheAnswerComesTooSoonForIt) {
+TEST(Selcall, IsRepeatedIfItsAnswerMayBeForACallThatItHasMet) {
     const std::string answer = "r00030FF12346-12346", byC = "d012346-12347";
     sim_PlayScript(
         {
             ALL_TO_SELECTIVE,
             {{{}, {}, {byC}}, 5000, {"r00030FF12346-12347 " + answer, "r00000FF12347", "p1C1"}},
-            {{{}, {}, {byC}},
-             5000,
-             {"r00030FF12346-12347 " + answer, OVER + "r00000FF12347", "p1C1"}},
             {{{CALL_B}}, 300, {}},
             {{{}, {}, {byC}}, 3700, {"p1C1", OVER + CALLED}},
             {{{}}, 9000, {"r00030FF12346-12347 " + answer, OVER + "r00000FF12347", "p16 p1C1"}},
-            // Behind its caller's words any answer is soon.
             {{{}, {}, {byC}}, 1000, {}},
             {{{}, {}, {"f91"}}, 600, {"r00030FF12346-12347", OVER + "r00000FF12347", "p07"}},
             {{{}, {}, {"f90"}}, 9000, {answer, "", "p08 p1C1"}},
@@ -375,6 +371,25 @@ TEST(Selcall, IsRepeatedIfTheAnswerComesTooSoonForIt) {
             answerCalls(pages);
             pages.set(profile_retries, CALLS_PROFILE, 0, 1);
         });
+}
+
+TEST(Selcall, IsAnsweredByWhoeverTalksSoonerThanBefore) {
+    const std::string identity = "r00030FF12346-12346";
+    std::vector<ScriptStep> steps{ALL_TO_SELECTIVE};
+    for (const uint32_t ms : {5000, 4500, 3000}) {
+        steps.push_back({{{CALL_B}}, ms, {"", CALLED, OVERHEARD}});
+        steps.push_back({{{}, {"panel talk on"}}, 3000, {"p1C1", "p07 p00", identity}});
+        steps.push_back({{{}, {"panel talk off"}}, 1000, {"", "p08"}});
+        steps.push_back({{{"c"}, {"c"}}, 1000, {"p3A", "p3A"}});
+    }
+    sim_PlayScript(steps, [](Personality& pages) {
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_retries, CALLS_PROFILE, 0, 1);
+        pages.set(profile_identityBeforeSpeech, CALLS_PROFILE, 0, 1);
+        pages.set(profile_identityOfAccessory, CALLS_PROFILE, 0, 1);
+        setReply(pages);
+        pages.set(channel_identityCall, SELECTIVE, 0, REPLY);
+    });
 }
 
 TEST(Selcall, IsAnsweredAlsoByTheSecondNumberOfAUnit) {

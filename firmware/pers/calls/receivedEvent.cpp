@@ -137,8 +137,7 @@ bool answersRequest(const SignallingEvent& event, const ReceivedCallRecord& call
                     .channel = call.channel,
                     .level = call.level,
                     .statusDigits = call.statusDigits,
-                    .status = {call.status[0], call.status[1]}},
-                   call.called);
+                    .status = {call.status[0], call.status[1]}});
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "pers/calls/localCall.h"
+#include "pers/calls/signallingTx.h"
 #include "pers/calls/txSequence.h"
 #include "pers/channel/activityRequests.h"
 #include "pers/core/serialReports.h"
@@ -37,10 +38,7 @@ constinit struct {
     uint64_t tonesMs;     // what is heard since then is a call of others
     bool isConversation;  // he has answered somebody who has talked behind that
 
-    bool hasTalked;            // behind the tones
-    bool hasDoubted;           // an answer: the next one counts
-    CallAddress lastAnswerBy;  // to earlier calls, and how soon he has answered the last two
-    uint64_t lastMs, formerMs;
+    bool hasDoubted;  // an answer: the next one counts
 } self{};
 
 bool goesOutAnyway(SignallingItemKind itemKind) {
@@ -100,7 +98,7 @@ void onSent() {
 }
 
 void transmit() {
-    self.wantsAnswer = self.hasTalked = false;
+    self.wantsAnswer = false;
     if (goesOutAnyway(self.item.itemKind)) return txSeq_Transmit(self.item, true, self.ops, onSent);
     uint16_t profile;
     if (!pers_GetSelectedItem(&profile)) {
@@ -116,53 +114,25 @@ void transmit() {
     txSeq_Transmit(self.item, immediate, self.ops, onSent);
 }
 
-// Of two calls that overlap the called radio hears one, and both callers hear its answer. To who
-// has begun later it comes sooner than that radio answers. It may have been late once.
-bool isForEarlierCall(uint64_t ms) {
-    constexpr uint32_t SOONER_MS = 60;
-    return ms + SOONER_MS < std::min(self.lastMs, self.formerMs);
-}
-
-void noteAnswerer(const CallAddress& unit) {
-    const CallAddress& last = self.lastAnswerBy;
-    if (std::ranges::equal(std::span(unit.digits, unit.length),
-                           std::span(last.digits, last.length)))
-        return;
-    self.lastAnswerBy = unit;
-    self.lastMs = self.formerMs = 0;
-}
-
 }  // namespace
 
 void reqTx_Start(const SignallingItem& item, const SigTxOps* ops) {
-    self = {.item = item,
-            .ops = ops,
-            .lastAnswerBy = self.lastAnswerBy,
-            .lastMs = self.lastMs,
-            .formerMs = self.formerMs};
+    self = {.item = item, .ops = ops};
     txSeq_Begin(SESSION_LOCAL, events);
     txSeq_TakeChannel(ACT_NO_TARGET, transmit);
 }
 bool reqTx_Abort() { return txSeq_Session() == SESSION_LOCAL && txSeq_Abort(); }
 
 bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
-void reqTx_OnAnswer(const CallAnswer& answer, const CallAddress& unit) {
+void reqTx_OnAnswer(const CallAnswer& answer) {
     if (!reqTx_IsWaitingAnswer()) return;
-    if (self.hasTalked) return txSeq_Succeed(&answer);
-    const uint64_t ms = osClock_Milliseconds() - self.offAirMs;
-    const bool isDoubtful = !self.hasDoubted && self.repeats < self.mostRepeats;
-    noteAnswerer(unit);
-    if (isDoubtful && isForEarlierCall(ms)) {
-        self.hasDoubted = true;
-        return;
-    }
-    self.formerMs = std::exchange(self.lastMs, ms);
+    // Of two calls that overlap the called radio hears one, and both callers hear its answer.
+    const bool isDoubtful = sigTx_WasOverCall() && self.repeats < self.mostRepeats;
+    if (isDoubtful && !std::exchange(self.hasDoubted, true)) return;
+
     txSeq_Succeed(&answer);
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
-void reqTx_OnTalkKey() {
-    self.hasTalked = true;
-    self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo();
-}
+void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
 void reqTx_OnOffAir() { self.offAirMs = osClock_Milliseconds(); }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }

@@ -8,7 +8,7 @@ void reqTx_Start(const SignallingItem& item, const SigTxOps* ops);
 bool reqTx_Abort();  // false: none runs
 
 bool reqTx_IsWaitingAnswer();
-void reqTx_OnAnswer(const CallAnswer& answer, const CallAddress& unit);  // who has answered
+void reqTx_OnAnswer(const CallAnswer& answer);
 void reqTx_OnCallOfOthers();   // nobody has spoken: these were tones
 void reqTx_OnTalkKey();        // its user talks: to whomever he has heard since
 void reqTx_OnOffAir();         // the radio no longer transmits

@@ -21,6 +21,7 @@ namespace {
 constexpr uint32_t SHORTEST_RETRY_MS = 500, LONGEST_RETRY_MS = 5000;
 constexpr uint32_t ANSWER_MS = 3000, SPREAD_MS = 2000;
 constexpr uint32_t MOST_POLITE_MS = 40'000;
+constexpr uint32_t LONGEST_CALL_MS = 3000;
 
 enum SigTxState : uint8_t {
     SIGTX_IDLE,
@@ -45,7 +46,8 @@ constinit struct {
     TimeoutHolder hold{nullptr, onHoldOver};
     bool holds;
     uint64_t politeUntilMs;
-    bool hasWaited;  // for as long as it may: this is the last try
+    bool isOverCall;  // of somebody else, which may take the answer
+    bool hasWaited;   // for as long as it may: this is the last try
 } self{};
 
 void tell(void (*SigTxOps::*event)()) {
@@ -135,6 +137,7 @@ TransmitKind txKindOf(SignallingItemKind itemKind) {
 void sigTx_Send() {
     giveUserBack();
     self.state = SIGTX_SENT;
+    self.isOverCall = dataMode_IsOn() && dataMode_SinceMs() < LONGEST_CALL_MS;
     tell(&SigTxOps::sending);
     const bool isReply = self.item.itemKind == SIGNALLING_ITEM_REPLY;
     if (isReply) persRxOverride_Reapply();
@@ -216,6 +219,7 @@ bool sigTx_Abort() {
 }
 
 bool sigTx_IsBusy() { return self.state != SIGTX_IDLE; }
+bool sigTx_WasOverCall() { return self.isOverCall; }
 
 // All who have waited for the channel would else begin at the same moment.
 void sigTx_Retry(bool atOnce) {

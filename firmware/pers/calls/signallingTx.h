@@ -17,5 +17,6 @@ struct SigTxOps {       // each may be null
 [[nodiscard]] bool sigTx_Start(const SignallingItem& item, bool immediate, const SigTxOps* ops);
 bool sigTx_Abort();  // false: none runs
 bool sigTx_IsBusy();
+bool sigTx_WasOverCall();  // the last one began while somebody else's call may have been on the air
 CallFailure sigTx_FailureOf(uint32_t reasons);  // TxRefusal
 void sigTx_Retry(bool atOnce);                  // the channel is free
