@@ -748,6 +748,37 @@ TEST(Selcall, WaitsForTheEndOfAConversationNotForItsNextPause) {
         waits);
 }
 
+TEST(Selcall, ForHelpWaitsForNoConversationToEnd) {
+    static constexpr uint32_t POLITE_MS = 40'000;
+    static constexpr uint16_t WORKSHOP = 1;
+    const auto waits = [](Personality& pages) {
+        constexpr uint16_t HELP = 3, LEVEL_9 = 3;
+        pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+        pages.set(callLevel_sentWithCalls, LEVEL_9, 0, 1);
+        pages.set(toneString_codes, HELP, 0, 9);
+        pages.set(callDefinition_status, WORKSHOP, 0, HELP);
+    };
+    const auto caller = [] {
+        ScriptedRadio().ask("g010005", 3000);
+        osMsg_PostCall(TASK_ID_PERS, [] {
+            callReq_Kind29({REQUESTER_UI}, SELECTIVE, WORKSHOP, CALL_LEVEL_NONE, 0);
+        });
+        while (!rfBlock_OnAir().keyed && fleetUser_NowMs() < POLITE_MS) sim_RunFor(100);
+        EXPECT_LT(fleetUser_NowMs(), POLITE_MS) << simPanel_Text();
+    };
+    const auto talker = [] {
+        ScriptedRadio().ask("g010005", 2500);
+        while (fleetUser_NowMs() < POLITE_MS) {
+            buttons_Talk(true);
+            sim_RunFor(2500);
+            buttons_Talk(false);
+            sim_RunFor(2500);
+        }
+    };
+    sim_Fleet({{caller, waits}, {talker, waits}});
+}
+
 // Its speaker closes after some seconds without speech, and a stranger's carrier is none.
 TEST(Selcall, WaitsForAFreeChannelThoughTheConversationBeforeItEndsMeanwhile) {
     const auto waits = [](Personality& pages) {

@@ -1,7 +1,6 @@
 #include "pers/calls/requestTx.h"
 
 #include <algorithm>
-#include <span>
 #include <utility>
 
 #include "pers/calls/localCall.h"
@@ -129,7 +128,6 @@ void reqTx_OnAnswer(const CallAnswer& answer) {
     // Of two calls that overlap the called radio hears one, and both callers hear its answer.
     const bool isDoubtful = sigTx_WasOverCall() && self.repeats < self.mostRepeats;
     if (isDoubtful && !std::exchange(self.hasDoubted, true)) return;
-
     txSeq_Succeed(&answer);
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }

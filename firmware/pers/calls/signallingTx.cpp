@@ -15,6 +15,7 @@
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
 #include "settings/profiles.h"
+#include "storage/config/dbGet.h"
 
 namespace {
 
@@ -146,12 +147,19 @@ void sigTx_Send() {
     if (!isReply) callPres_ShowOutgoing(self.item);
 }
 
+bool isForHelp() {
+    uint16_t profile;
+    if (self.item.number >= CALL_LEVEL_NONE || !pers_GetSelectedItem(&profile)) return false;
+    return dbGet_CallLevel(dbGet_Signalling(profile), self.item.number).service ==
+           SERVICE_WORD_EMERGENCY;
+}
+
 // Between two overs a call would cover the beginning of the answer. Where the channel is never
 // silent for longer, it goes out in such a pause before it has waited in vain.
 void onRetryDue(TimeoutHolder*) {
     const uint64_t nowMs = osClock_Milliseconds();
     const uint64_t answeredMs = dataMode_TalkedMs() + ANSWER_MS;
-    if (nowMs >= answeredMs || nowMs >= self.politeUntilMs) return sigTx_Send();
+    if (nowMs >= answeredMs || nowMs >= self.politeUntilMs || isForHelp()) return sigTx_Send();
     baseLib_TimeoutArm(&self.retry,
                        static_cast<uint32_t>(answeredMs - nowMs) + baseLib_Random(SPREAD_MS));
 }
