@@ -211,10 +211,12 @@ void press(uint32_t n) {
     refuse(n);
 }
 
+// Whoever listens to the radio has its microphone, but no key.
 void cutOffBarred() {
     for (uint32_t n = 0; n < TALK_KEYS; n++) {
+        const bool isPressed = self.sources[n].pressed, isHandsFree = n == TALK_KEY_HEADSET;
         if (!self.sources[n].granted || !txKey_IsBarred(n)) continue;
-        const bool isPressed = self.sources[n].pressed;
+        if (!isPressed && !isHandsFree) continue;
         if (n == TALK_KEY_ACCESSORY) std::ranges::fill(self.accessorySwitches, false);
         txKey_Release(n);
         if (isPressed) refuse(n);

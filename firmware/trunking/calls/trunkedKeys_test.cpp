@@ -168,13 +168,18 @@ TEST(TrunkedKeys, ARadioThatIsListenedToTalksForItsTimeAndThenClears) {
                                     .flags = TRUNK_FLAG_GUARDED});
             say({TRUNK_EVENT_CONNECTED, TRUNK_EVENT_ON_CHANNEL});
             hunt_SendCallActivity(CALL_ACTIVITY_ON);
-            sim_RunFor(9800);
-            EXPECT_EQ(asked(), "down ");
+            sim_RunFor(5000);
+            osMsg_Send(TASK_ID_PERS, TransmitKey{.keyKind = TRANSMIT_KEYS_BARRED, .pressed = 1});
+            sim_RunFor(4800);
+            EXPECT_EQ(asked(), "down ") << "it isn't its user who talks";
             sim_RunFor(400);
             EXPECT_EQ(asked(), "up ");
             hunt_SendCallActivity(CALL_ACTIVITY_OFF);
             say({});
             EXPECT_EQ(asked(), "clear ");
         },
-        [](Personality& pages) { pages.set(dmrCalls_holdSeconds, 0, 0, 10); });
+        [](Personality& pages) {
+            pages.set(dmrCalls_holdSeconds, 0, 0, 10);
+            pages.set(transmitKey_maybeBarred, 0, 0, 1);
+        });
 }
