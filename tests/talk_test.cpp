@@ -211,11 +211,11 @@ TEST(Talk, HandsFreeWordsToANeighbourCoverNobody) {
         panel_Do("carrier 440.1 -70");
         sim_RunFor(1000);
         panel_Do("speak on");
-        sim_RunFor(3000);
+        sim_RunFor(3300);
         EXPECT_FALSE(rfBlock_OnAir().keyed);
         panel_Do("carrier off");
-        sim_RunFor(1500);
-        EXPECT_TRUE(rfBlock_OnAir().keyed) << "he still speaks";
+        sim_RunFor(200);
+        EXPECT_TRUE(rfBlock_OnAir().keyed) << "he still speaks, perhaps his answer";
     }));
 }
 

@@ -1035,7 +1035,12 @@ TEST(TrunkedKeypad, HandsFreeNobodyTalksOverHisGroup) {
             EXPECT_FALSE(callMgr_HoldFlag());
             EXPECT_TRUE(audioPage_Text().starts_with("speaker open")) << audioPage_Text();
             user_Does("speak off");
-            user_Waits(3500);
+            user_Waits(1100);
+            user_Does("speak on");  // he answers a moment too soon
+            user_Waits(1000);
+            EXPECT_TRUE(callMgr_HoldFlag());
+            user_Does("speak off");
+            user_Waits(1400);
             user_Does("speak on");
             user_Waits(500);
             EXPECT_TRUE(callMgr_HoldFlag());
