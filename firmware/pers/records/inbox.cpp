@@ -78,7 +78,8 @@ int placeOf(Test test) {
 // What the user has seen makes room for what comes, and so does what has come to several: nobody
 // has been told that it is here. A call for help stays until he has seen it.
 bool mayGo(const InboxEntry& old) {
-    return old.isSeen || (!old.isUrgent && old.flags & INBOX_TO_SEVERAL);
+    const bool isReplaced = old.flags & INBOX_TO_SEVERAL || block.mode == INBOX_NEWEST_ONLY;
+    return old.isSeen || (!old.isUrgent && isReplaced);
 }
 bool isFull() {
     const auto stays = [](const InboxEntry& old) { return !mayGo(old) && !old.isText(); };
@@ -310,6 +311,8 @@ void leaveRoomForNewest(const InboxEntry& entry) {
 // False: there is none to be made.
 bool makeRoom(const InboxEntry& entry, std::string_view text, uint8_t tag) {
     if (block.mode == INBOX_NEWEST_ONLY && block.count != 0) {
+        const bool isLikeThoseThatStay = !entry.isUrgent && !entry.isText();
+        if (isLikeThoseThatStay && isFull()) return false;
         leaveRoomForNewest(entry);
         return true;
     }

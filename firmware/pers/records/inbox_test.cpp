@@ -39,10 +39,13 @@ using Items = std::vector<Item>;
 
 CallLogSnapshot shown;
 std::string told;
+InboxState limits;
 
+void onLimits(const InboxState& state) { limits = state; }
 void onRoom(const InboxRoom& room) { told += room.hasRoom ? "room " : "full "; }
 void onSnapshot(const CallLogSnapshot& snapshot) { shown = snapshot; }
-constexpr MsgRow notices[] = {on<CallLogSnapshot::ID, onSnapshot>, on<InboxRoom::ID, onRoom>};
+constexpr MsgRow notices[] = {on<CallLogSnapshot::ID, onSnapshot>, on<InboxState::ID, onLimits>,
+                              on<InboxRoom::ID, onRoom>};
 
 void startRadio() {
     sim_StartRadio();
@@ -227,6 +230,29 @@ TEST(Inbox, ItsModeSaysWhatIsKeptAndTold) {
     }
     pers_Post(CallLogDelete{.what = CALL_LOG_DELETE_CURRENT, .edition = shown.edition});
     EXPECT_EQ(shown.count, count - 1);
+}
+
+// The way out for whoever has found it full, and tends it no more.
+TEST(Inbox, AFullOneTakesTheNewestItemIfItKeepsThatAloneFromNowOn) {
+    sim_MakeRadio();
+    startRadio();
+    startLog(INBOX_STORES, true);
+    for (uint32_t from = 1; from <= 20; from++) add({CALL_LOG_CALL, from});
+    for (uint32_t from = 1; from <= 8; from++) add({CALL_LOG_TEXT, from, false, "Hi"});
+    EXPECT_TRUE(limits.callsFull && limits.textsFull);
+    startLog(INBOX_NEWEST_ONLY);
+    EXPECT_FALSE(limits.callsFull || limits.textsFull);
+    add(TEXT);
+    EXPECT_EQ(scrollThrough(), Items{TEXT});
+
+    startLog(INBOX_STORES);
+    for (uint32_t from = 1; from <= 20; from++) add({CALL_LOG_CALL, from, true});
+    startLog(INBOX_NEWEST_ONLY);
+    EXPECT_TRUE(limits.callsFull);
+    EXPECT_EQ(add(CALL), INBOX_REFUSED);
+    EXPECT_EQ(add(TEXT), INBOX_DONE);
+    startLog(INBOX_NEWEST_ONLY);
+    EXPECT_EQ(scrollThrough().size(), 21);
 }
 
 TEST(Inbox, WhatNobodyHasSeenIsNewsAgainAfterARestart) {
