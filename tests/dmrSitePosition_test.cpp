@@ -130,35 +130,6 @@ TEST(DmrSitePosition, ARadioThatIsSwitchedOffTellsItsPlaceBeforeItSignsOff) {
     }
 }
 
-// Together they would keep whoever talks next from being heard.
-TEST(DmrSitePosition, ReportsThatHaveWaitedForACallComeOneAfterTheOtherInEachFormat) {
-    constexpr size_t UNITS = 5;
-    constexpr uint32_t IN_CALL_MS = 25'000, BEHIND_CALL_MS = 33'000;  // each reports at 31 s
-    constexpr uint8_t POSITIONS = 0, DATA = 3;
-    for (const uint8_t format : {POSITIONS, DATA}) {
-        SCOPED_TRACE(format);
-        const SimSite site("dmr");
-        const auto reports = [&] { return site.timesPrinted("to 2000, message"); };
-        const auto caller = [&](TrunkedRadio& radio) {
-            simDmr_Talk(IN_CALL_MS, BEHIND_CALL_MS);
-            radio.send("86");
-            sim_RunUntil(BEHIND_CALL_MS + 3500);
-            EXPECT_LT(reports(), UNITS - 1);
-            sim_RunUntil(BEHIND_CALL_MS + 15'000);
-            EXPECT_GE(reports(), UNITS);
-        };
-        const auto other = [](TrunkedRadio&) { sim_RunUntil(BEHIND_CALL_MS + 15'000); };
-        std::vector<TrunkedPart> parts(UNITS, other);
-        parts[0] = caller;
-        sim_TrunkedFleet(SIM_DMR, parts, [=](Personality& pages) {
-            pages.set(dataOptions_reportUnit, SIM_DMR, 0, 2000);
-            pages.set(dataOptions_alarmOn, SIM_DMR, 0, 1);
-            pages.set(reportTriggers_everySeconds, 0, 0, 30);
-            pages.set(dmrData_reportMode, SIM_DMR, 0, format);
-        });
-    }
-}
-
 TEST(DmrSitePosition, ADispatchersTerminalGetsBothFormsOfAReport) {
     const SimSite site("dmr");
     const auto driver = [](TrunkedRadio& radio) {

@@ -315,7 +315,7 @@ void startTriggers(const LocationProfile* profile) {
 // --- Reports and answers of the location protocol
 
 void tellDataResult(bool isAnswer, LocationDelivery status) {
-    if (!isAnswer) onTriggeredResult(status);
+    if (!isAnswer) locRep_PostDeliveryResult(status);
 }
 
 LocationDelivery queueData(const LocationPdu& pdu) {
