@@ -137,6 +137,28 @@ TEST(Screens, ATextThatTheDisplayKeepsOutlastsAGroupsCallAndItsChannel) {
         {simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, drives, keepsNews)});
 }
 
+TEST(Screens, WhoHasCalledStaysThereAlsoBehindACallForHelpThatWasCleared) {
+    const auto calls = [] {
+        SimController port;
+        sim_RunUntil(8000);
+        port.send("d80101");
+        simDmr_Talk(9000, 11'000);
+    };
+    const auto looks = [] {
+        osMsg_Call<receiveCallForHelp>(TASK_ID_PERS);
+        EXPECT_EQ(user_Waits(3000), "Emergency call / Unit 7 / Clear  Call log");
+        user_Presses("left");
+        sim_RunUntil(200'000);
+        EXPECT_TRUE(simPanel_Text().starts_with("Called by / ")) << simPanel_Text();
+    };
+    const auto keepsNews = [](Personality& pages) {
+        pages.set(callSettings_answer, 0, 0, CALL_SETTINGS_ANSWER_BEEPS_UNTIL_ANSWERED);
+        pages.set(conventionalHome_keepsPopups, 0, "1");
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, looks, keepsNews)});
+}
+
 TEST(Screens, NamesAreWholeInAnyAlphabet) {
     constexpr size_t LONGEST_AT_PORT = 19;
     Personality pages = pages_Default();

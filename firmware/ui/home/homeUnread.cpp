@@ -160,7 +160,7 @@ void uiState_CloseCallList() {
 
 void uiState_EndPending() {
     // Its user may have been led to another channel before he had looked.
-    const bool isUrgent = isCallForHelp(uiState_CallLog());
+    const bool isUrgent = uiState_HasUnread() && isCallForHelp(uiState_CallLog());
     const bool isKept = uiCfg_KeepsPopups();
     if (isUrgent) uiState_ShowUnread();
     if (!isUrgent && !isKept) uiState_HideUnread();
