@@ -66,3 +66,29 @@ TEST(KeptRequest, GoesOutBehindAnEngineStartOnceOthersHaveFinished) {
         sim_Fleet({{[&] { eachStart_Run(driver); }, there}, {colleague, there}});
     }
 }
+
+// An alert rang when the text went out, and still rings.
+TEST(KeptRequest, WhatHasArrivedDoesNotComeAgain) {
+    const auto driver = [&] {
+        if (fleetUser_NowMs() >= STARTS_MS) return sim_RunFor(ARRIVES_MS - STARTS_MS);
+        sim_RunUntil(5000);
+        SimApplication application;
+        sendText(application);
+        sim_RunUntil(STARTS_MS);
+        EXPECT_EQ(simPanel_Text(), "Call alert / Base / End  Answer");
+        eachStart_GoOff("ignition off 700");
+    };
+    const auto colleague = [] {
+        sim_StartRadio();
+        sim_RunUntil(3000);
+        SimController port;
+        port.send("d912001");
+        EXPECT_TRUE(simPanel_WaitFor("hello", 6000)) << simPanel_Text();
+        sim_RunUntil(STARTS_MS);
+        simPanel_Press("left");
+        sim_RunUntil(ARRIVES_MS);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+    };
+    const auto there = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, DMR_DIRECT); };
+    sim_Fleet({{[&] { eachStart_Run(driver); }, there}, {colleague, there}});
+}

@@ -810,8 +810,10 @@ void pers_AskCurrentService() {
     service->handlers.arbitrate(false, SERVICE_PLAIN, service->data);
 }
 void pers_KeepServices() {
+    // A message that is over lies beneath the call that is shown until that ends.
     const auto keep = [](const Service* service) {
-        if (service && service->handlers.keep) service->handlers.keep(service->data);
+        if (!service || service->indicationTaken || !service->handlers.keep) return;
+        service->handlers.keep(service->data);
     };
     std::for_each(self.queue, self.queue + self.queued, keep);
     std::for_each(self.levels, self.levels + self.level + 1, keep);
