@@ -1387,6 +1387,26 @@ TEST(DmrCalls, WhoeverHangsUpAmidWhatATelephoneSaysTalksToHisGroup) {
                })});
 }
 
+// Nobody waits there for one radio's answer, but texts and scans for the call's end.
+TEST(DmrCalls, ATelephoneThatCallsAGroupHoldsTheChannelLikeAnybodyElse) {
+    constexpr uint32_t GATEWAY = 0xFFFEE0;
+    const auto listens = [] {
+        sim_RunUntil(4000);
+        EXPECT_EQ(simPanel_Text(), "16776928 / Group 101 / End");
+        sim_RunUntil(9000);
+        EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, listens,
+                            [](Personality& pages) {
+                                pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
+                            }),
+               simDmr_Radio(
+                   SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 5000); },
+                   [](Personality& pages) {
+                       pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
+                   })});
+}
+
 // There is no gateway. PTT reached his whole group, which had no sign of whom he had called.
 TEST(DmrCalls, WhoeverCallsATelephoneInVainReadsItAndTalksToNobodyElse) {
     for (const bool presses : {false, true}) {

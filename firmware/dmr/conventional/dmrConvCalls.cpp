@@ -149,7 +149,8 @@ bool helpsOtherGroup() {
            call.destination != dmrConv_GetConfig().txDestination;
 }
 
-bool isOnTelephone() { return dmrConv_HasCall() && dmrConv_IsWithGateway(); }
+// A telephone may also call a whole group, which talks on there anyway.
+bool isOnTelephone() { return dmrConv_HasCall() && !self.call.group && dmrConv_IsWithGateway(); }
 
 void startHang(uint32_t ms) {
     self.hangEndMs = osClock_Milliseconds() + ms;
