@@ -1310,9 +1310,29 @@ TEST(DmrCalls, AMonitoredUserTalksNoLongerThanAnyOther) {
                simDmr_Radio(SIM_DMR_DIRECT, talks, change)});
 }
 
-// The second radio plays the gateway, and takes the first call only.
-TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
+namespace {
+
+// The second radio plays the gateway.
+std::string besideGateway(const std::function<void()>& user, const std::function<void()>& gateway) {
     constexpr uint32_t GATEWAY = 0xFFFEE0;
+    return sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, user,
+                                   [](Personality& pages) {
+                                       pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
+                                   }),
+                      simDmr_Radio(SIM_DMR_DIRECT, gateway, [](Personality& pages) {
+                          pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
+                      })});
+}
+void callTelephone(const char* number) {
+    LinkCallRequest request{.channel = SIM_DMR_DIRECT};
+    std::string_view(number).copy(request.text, sizeof request.text);
+    pers_Post(request);
+}
+
+}  // namespace
+
+// The gateway takes the first call only.
+TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     const auto dial = [](bool byController) {
         Shown shown;
         osMsg_PostCall(TASK_ID_PERS, [] {  // the first one counts
@@ -1330,7 +1350,7 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
             pers_Post(CallControl{.operation = CALL_CONTROL_END});
         }
         EXPECT_EQ(shown.until(10'000), "1.5; ");
-        pers_Post(LinkCallRequest{.channel = SIM_DMR_DIRECT, .text = "6"});
+        callTelephone("6");
         EXPECT_EQ(shown.until(14'000), "7.30; ");
         simDmr_Talk(18'000, 19'000);  // to somebody else, who calls this time
         EXPECT_EQ(simPanel_Text(), "Call from / Unknown / End");
@@ -1346,17 +1366,7 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
     };
     for (const bool byController : {false, true}) {
         SCOPED_TRACE(byController);
-        const std::string air = sim_Fleet({
-            simDmr_Radio(
-                SIM_DMR_DIRECT, [=] { dial(byController); },
-                [](Personality& pages) {
-                    pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
-                }),
-            simDmr_Radio(SIM_DMR_DIRECT, connect,
-                         [](Personality& pages) {
-                             pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
-                         }),
-        });
+        const std::string air = besideGateway([=] { dial(byController); }, connect);
         EXPECT_EQ(simDmr_Count(air, " in slot 1 123450"), 1u) << air;
         EXPECT_EQ(simDmr_Count(air, "burst 3 in slot 1 AA58"), 4u);
     }
@@ -1364,9 +1374,8 @@ TEST(DmrCalls, ATelephoneCallIsDialledAndReleased) {
 
 // The display was home again, and PTT still answered whom he had hung up on.
 TEST(DmrCalls, WhoeverHangsUpAmidWhatATelephoneSaysTalksToHisGroup) {
-    constexpr uint32_t GATEWAY = 0xFFFEE0;
     const auto hangsUp = [] {
-        osMsg_PostCall(TASK_ID_PERS, [] { linkCall_Request(SIM_DMR_DIRECT, "112"); });
+        callTelephone("112");
         sim_RunUntil(4000);
         EXPECT_EQ(simPanel_Text(), "Call from / 112 / End");
         simPanel_Press("left");
@@ -1378,33 +1387,39 @@ TEST(DmrCalls, WhoeverHangsUpAmidWhatATelephoneSaysTalksToHisGroup) {
         SimController().ask("d72001");
         simDmr_Talk(3000, 7000);
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, hangsUp,
-                            [](Personality& pages) {
-                                pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
-                            }),
-               simDmr_Radio(SIM_DMR_DIRECT, speaks, [](Personality& pages) {
-                   pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
-               })});
+    besideGateway(hangsUp, speaks);
+}
+
+// The telephone has hung up, of which no radio hears. The next one's call counted as its speech,
+// and PTT went there behind "Call failed".
+TEST(DmrCalls, WhoeverDialsBeforeHisLastTelephoneCallIsOverIsConnected) {
+    const auto dials = [] {
+        callTelephone("112");
+        sim_RunUntil(7000);
+        callTelephone("113");
+        sim_RunUntil(12'000);
+        EXPECT_EQ(simPanel_Text(), "Call from / 113 / End");
+    };
+    const auto speaks = [] {
+        SimController port;
+        for (const uint32_t ms : {2000, 7500}) {
+            sim_RunUntil(ms);
+            port.ask("d72001");
+            simDmr_Talk(ms + 1000, ms + 2000);
+        }
+    };
+    besideGateway(dials, speaks);
 }
 
 // Nobody waits there for one radio's answer, but texts and scans for the call's end.
 TEST(DmrCalls, ATelephoneThatCallsAGroupHoldsTheChannelLikeAnybodyElse) {
-    constexpr uint32_t GATEWAY = 0xFFFEE0;
     const auto listens = [] {
         sim_RunUntil(4000);
         EXPECT_EQ(simPanel_Text(), "16776928 / Group 101 / End");
         sim_RunUntil(9000);
         EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
     };
-    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, listens,
-                            [](Personality& pages) {
-                                pages.set(profile_gateway, SIM_DMR_PROFILE, 0, GATEWAY);
-                            }),
-               simDmr_Radio(
-                   SIM_DMR_DIRECT, [] { simDmr_Talk(3000, 5000); },
-                   [](Personality& pages) {
-                       pages.set(dmrProfile_ownUnit, SIM_DMR_SETTINGS, 0, GATEWAY);
-                   })});
+    besideGateway(listens, [] { simDmr_Talk(3000, 5000); });
 }
 
 // There is no gateway. PTT reached his whole group, which had no sign of whom he had called.

@@ -18,6 +18,7 @@
 #include "gps/reports/reportTriggers.h"
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callRequests.h"
+#include "pers/calls/callSessions.h"
 #include "pers/calls/persDmr.h"
 #include "pers/calls/signallingTx.h"
 #include "pers/channel/activityRequests.h"
@@ -297,6 +298,11 @@ void linkCall_Request(ChannelEntry channel, const char* number) {
     if (!isNumber || self.telephone.dials || !dbGet_FindProfile(channel, &profile) ||
         !maySignal()) {
         return tell(JOB_FAILED, NOT_NOW);
+    }
+    // Else the gateway's call would count as speech of the one before, which PTT goes on answering.
+    if (self.telephone.active) {
+        callSess_StopAll();
+        dmrConv_PostLeaveCall();
     }
     self.telephone.party = partyOf(number, profile);
     self.telephone.channel = channel;
