@@ -20,22 +20,29 @@ constexpr uint16_t CALLS_PROFILE = 2, DMR_DIRECT = 6, TRACKING = 12;
 
 struct Request {
     uint16_t channel;
-    void (*ask)(SimApplication& application);
+    void (*ask)();
     const char* shown;
 };
 
-void callColleague(SimApplication&) {
+void callColleague() {
     SimController port;
     port.send("d012346-123451");
     sim_RunFor(500);
 }
-void sendText(SimApplication& application) { application.sendText("dmr-unit:2002", "hello"); }
-void sendStatus(SimApplication& application) { application.sendStatus("dmr-unit:2002", 1); }
+template <uint16_t Channel>
+void sendText() {
+    simDmr_SendText(ChannelEntry{Channel}, 2002, "hello");
+}
+void sendStatus() {
+    SimController port;
+    port.send("d98200201");
+    sim_RunFor(500);
+}
 
 constexpr Request requests[] = {
     {SELECTIVE, callColleague, "12345 / On site"},
-    {TRACKING, sendText, "hello"},
-    {DMR_DIRECT, sendText, "hello"},
+    {TRACKING, sendText<TRACKING>, "hello"},
+    {DMR_DIRECT, sendText<DMR_DIRECT>, "hello"},
     {DMR_DIRECT, sendStatus, "On site"},
 };
 
@@ -47,8 +54,7 @@ TEST(KeptRequest, GoesOutBehindAnEngineStartOnceOthersHaveFinished) {
         const auto driver = [&] {
             if (fleetUser_NowMs() >= STARTS_MS) return sim_RunFor(ARRIVES_MS - STARTS_MS);
             sim_RunUntil(ASKS_MS);
-            SimApplication application;
-            request.ask(application);
+            request.ask();
             sim_RunUntil(STARTS_MS);
             eachStart_GoOff("ignition off 700");
         };
@@ -72,8 +78,7 @@ TEST(KeptRequest, WhatHasArrivedDoesNotComeAgain) {
     const auto driver = [&] {
         if (fleetUser_NowMs() >= STARTS_MS) return sim_RunFor(ARRIVES_MS - STARTS_MS);
         sim_RunUntil(5000);
-        SimApplication application;
-        sendText(application);
+        sendText<DMR_DIRECT>();
         sim_RunUntil(STARTS_MS);
         EXPECT_EQ(simPanel_Text(), "Call alert / Base / End  Answer");
         eachStart_GoOff("ignition off 700");
@@ -88,6 +93,30 @@ TEST(KeptRequest, WhatHasArrivedDoesNotComeAgain) {
         simPanel_Press("left");
         sim_RunUntil(ARRIVES_MS);
         EXPECT_EQ(simPanel_Text(), "DMR direct / Digital / Zones  Menu");
+    };
+    const auto there = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, DMR_DIRECT); };
+    sim_Fleet({{[&] { eachStart_Run(driver); }, there}, {colleague, there}});
+}
+
+// It would send them anew, and take the outcome of the old one for that of its next one.
+TEST(KeptRequest, AnApplicationsTextsStayBehindSinceItReadsThatTheyHaveFailed) {
+    const auto driver = [] {
+        SimApplication application;
+        if (fleetUser_NowMs() >= STARTS_MS) {
+            sim_RunUntil(20'000);
+            EXPECT_EQ(application.text("text-msg/v0/messages/send?id=1").substr(0, 6), "failed");
+            return sim_RunUntil(ARRIVES_MS);
+        }
+        sim_RunUntil(ASKS_MS);
+        application.sendText("dmr-unit:2002", "hello");
+        sim_RunUntil(STARTS_MS);
+        eachStart_GoOff("ignition off 700");
+    };
+    const auto colleague = [] {
+        sim_StartRadio();
+        simDmr_Talk(ASKS_MS - 2000, STARTS_MS + 6000);
+        EXPECT_FALSE(simPanel_WaitFor("hello", 15'000));
+        sim_RunUntil(ARRIVES_MS);
     };
     const auto there = [](Personality& pages) { pages.set(powerUp_channel, 0, 0, DMR_DIRECT); };
     sim_Fleet({{[&] { eachStart_Run(driver); }, there}, {colleague, there}});

@@ -5,6 +5,7 @@
 #include "cp/task/powerDown.h"
 #include "pers/channel/channelJobs.h"
 #include "pers/core/modes.h"
+#include "pers/interface/dialMessages.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "storage/flash/clientRegion.h"
@@ -55,6 +56,9 @@ bool isOfUser(ServiceKind serviceKind) {
            serviceKind == SERVICE_CALL_DIALLED || serviceKind == SERVICE_CALL_TEXT ||
            serviceKind == SERVICE_CALL_DEFINED;
 }
+
+// It reads that its message has failed, and may send it anew.
+bool isOfApplication(Requester requester) { return requester.host == DialAnswer::HOST_OF_MESSAGES; }
 
 void sendCall(const KeptRequest& request) {
     const KeptCall& call = request.call;
@@ -114,6 +118,7 @@ void keptReq_KeepCall(const CallRequestRecord& request) {
 }
 
 void keptReq_KeepText(const OutgoingText& text) {
+    if (isOfApplication(text.requester)) return;
     kept().serviceKind = SERVICE_TEXT;
     kept().text = {.requester = text.requester,
                    .channel = text.channel,
@@ -125,6 +130,7 @@ void keptReq_KeepText(const OutgoingText& text) {
 }
 
 void keptReq_KeepStatus(const OutgoingStatus& status) {
+    if (isOfApplication(status.requester)) return;
     kept().serviceKind = SERVICE_STATUS;
     kept().status = status;
 }
