@@ -261,7 +261,7 @@ void fillDmrCall(const ReceivedCallRecord& call, CallRecord& record) {
     }
     if (callPres_IsSpecialId(call.caller.number)) {
         record.lineType = CALL_LINE_PHONE;
-        linkCall_FillCaller(&record.calling);
+        linkCall_SetActive(&record.calling);
     } else {
         callPres_FillNameRecord(call.caller, call.profile, record.calling);
     }

@@ -333,7 +333,7 @@ void linkCall_FillName(NameRecord* party) {
     party->shortName.set(self.telephone.party.address.text);
 }
 
-void linkCall_FillCaller(PartyRecord* party) {
+void linkCall_SetActive(PartyRecord* party) {
     const bool isOwnCall = std::exchange(self.telephone.active, true) || self.telephone.dials;
     if (!isOwnCall) self.telephone.party = {};
     *party = self.telephone.party;

@@ -14,7 +14,7 @@ bool linkCall_RequestRelease();  // false: there is none, or it can't be ended n
 bool linkCall_IsReleasing();
 void linkCall_FillName(NameRecord* party);  // if there is one
 // The gateway calls: whom the user has dialled, or somebody whose number it doesn't tell.
-void linkCall_FillCaller(PartyRecord* party);
+void linkCall_SetActive(PartyRecord* party);
 void linkCall_ClearActive();
 void linkCall_ResetFlags();
 
