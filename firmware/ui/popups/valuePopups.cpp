@@ -264,7 +264,7 @@ void writeNeighbour(char* line, int index) {
     const auto& entry = self.neighbours.entries[index];
     if (entry.level == NOT_MEASURED) return write(line, " ", {});
     write(line, uiState_UiVariantNot1() ? "%02X %02X %4d%s%s" : "%4u %04X %4d%s%s",
-          {entry.channel, entry.system, -(entry.level / 10), Wording(TEXT_DBM).text,
+          {hunt_ChannelOf(entry.channel), entry.system, -(entry.level / 10), Wording(TEXT_DBM).text,
            index == self.neighbours.current ? "*" : ""});
 }
 

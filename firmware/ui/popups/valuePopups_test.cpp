@@ -70,6 +70,15 @@ TEST(ValuePopup, TheClockTakesOnlyATimeThatExists) {
     });
 }
 
+TEST(ValuePopup, ASiteStandsInTheListByItsChannelAlsoWhereThatHasTimeslots) {
+    simSignalling_Run(SIM_DMR, [] {
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, [] { screen_OpenNow(nullptr, SCREEN_NEIGHBOURS); });
+        const NeighbourList sites{.count = 2,
+                                  .entries = {{0x1237, 0x4005, 700}, {0x123B, 0x4015, 930}}};
+        EXPECT_EQ(user_IsTold(sites), "5 1237  -70 dBm* / 21 123B  -93 dBm / Back  Refresh");
+    });
+}
+
 TEST(ValuePopup, InTheKeyTestNoKeyDoesAnything) {
     user_WithRadio([] {
         user_Chooses("Radio info/Key test");
