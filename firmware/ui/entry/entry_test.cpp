@@ -1,9 +1,16 @@
 // Numbers and texts that the user types, in a whole radio.
 #include "cp/signalling/selcall.h"
+#include "settings/dialling.h"
+#include "settings/dmrChannels.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
+#include "settings/systems.h"
+#include "settings/zones.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simRings.h"
+#include "sim/testing/trunkedRadios.h"
+#include "ui/screens/screen.h"
 
 namespace {
 
@@ -20,6 +27,18 @@ void writeAmidSpeech() {
     sim_RunUntil(10'000);
     user_Presses("right");
     EXPECT_TRUE(simPanel_WaitFor("Group 101")) << "speech covers it";
+}
+
+// The first text of the settings as it stands, and the second one with a letter more.
+void sendStoredTexts(void (*open)(), const char* toReceiver) {
+    sim_RunUntil(8000);
+    for (const char* keys : {"right", "down right down 4 right"}) {
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE, open);
+        user_Waits(USER_FRAME_MS);
+        user_Presses(keys);
+        user_Presses(std::string("right ") + toReceiver);
+        EXPECT_TRUE(simPanel_WaitFor("Menu", 10'000)) << simPanel_Text();
+    }
 }
 
 }  // namespace
@@ -175,6 +194,43 @@ TEST(TextEntry, ATextReachesItsUnitAndOneThatDoesNotCanBeSentAgain) {
         sim_RunFor(3000);
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, writer), simDmr_Radio(SIM_DMR_DIRECT, reader)});
+}
+
+TEST(TextEntry, ATextOfTheSettingsGoesAsItStandsOrChanged) {
+    const auto reads = [] {
+        EXPECT_TRUE(simPanel_WaitFor("At lunch", 20'000)) << simPanel_Text();
+        EXPECT_TRUE(simPanel_WaitFor("Lateg", 20'000)) << simPanel_Text();
+        sim_RunFor(3000);
+    };
+    const auto addTexts = [](Personality& pages) {
+        return sim_AddRing(pages, LIST_ITEM_KIND_TEXT, {"Lunch", "Late"});
+    };
+
+    const auto writes = [] {
+        sendStoredTexts([] { screen_OpenNow(nullptr, SCREEN_STORED_TEXTS); }, "right");
+    };
+    const auto onChannel = [=](Personality& pages) {
+        pages.set(profile_remoteList, SIM_DMR_PROFILE, 0, 1);
+        pages.set(remoteRoot_head, 0, 0,
+                  sim_AddRing(pages, LIST_ITEM_KIND_TEXT, {""}, addTexts(pages)));
+        pages.set(remoteFunction_text, 0, "At lunch");
+        pages.set(remoteFunction_text, 1, "Late");
+    };
+    sim_Fleet(
+        {simDmr_Radio(SIM_DMR_DIRECT, writes, onChannel), simDmr_Radio(SIM_DMR_DIRECT, reads)});
+
+    const auto writesToGroup = [](TrunkedRadio&) {
+        sendStoredTexts([] { screen_OpenNow(nullptr, SCREEN_TRUNK_STORED_TEXTS); }, "right right");
+    };
+    for (const auto& [name, system] : {std::pair{"mpt", SIM_MPT}, {"dmr", SIM_DMR}}) {
+        const SimSite site(name);
+        const auto atSite = [&](Personality& pages) {
+            pages.set(system_detailRing, system, 0, addTexts(pages));
+            pages.set(listText_text, 0, "At lunch");
+            pages.set(listText_text, 1, "Late");
+        };
+        sim_TrunkedFleet(system, {writesToGroup, [=](TrunkedRadio&) { reads(); }}, atSite);
+    }
 }
 
 TEST(TextEntry, ATextCanGoToEverybodyWhereTheProfileSaysSo) {
