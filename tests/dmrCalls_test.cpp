@@ -973,6 +973,26 @@ TEST(DmrCalls, WhoTypesANumberKeepsItWhenTheCallOfOthersEnds) {
                simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
+// They still stood on the display, and all of the group heard what was for him alone.
+TEST(DmrCalls, WhoeverHasTypedANumberCallsHimAlsoRightBehindWordsToTheGroup) {
+    const auto caller = [] {
+        user_Chooses("Calls/Selective call");
+        user_Presses("2 0 0 3");
+        simDmr_Talk(11'000, 13'000);
+        EXPECT_EQ(simPanel_Text(), "In call / Unit 2003 / End");
+    };
+    const auto talker = [] {
+        simDmr_Talk(9000, 10'000);
+        EXPECT_FALSE(simDmr_HearsAt(12'000));
+    };
+    const auto called = [] {
+        EXPECT_TRUE(simDmr_HearsAt(12'000));
+        sim_RunFor(2000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, caller), simDmr_Radio(SIM_DMR_DIRECT, talker),
+               simDmr_Radio(SIM_DMR_DIRECT, called)});
+}
+
 TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {
     const auto calls = [] {
         SimController().ask("d72002");

@@ -290,8 +290,10 @@ ScreenAnswer sendIdentity(const DigitEntryRecord& record) {
         popup_ShowText(TEXT_NUMBER_BARRED);
         return ANSWER_REFUSED;
     }
-    if (uiState_UiModeNot0() || !isNumber) {
-        popup_ShowText(uiState_UiModeNot0() ? TEXT_END_CALL_FIRST : TEXT_INVALID_NUMBER);
+    // A group's call isn't the user's to end, and with the talk key all of it would hear him.
+    const bool isInCall = uiState_UiModeNot0() && !(uiState_Call().flags & CALL_FLAG_GROUP);
+    if (isInCall || !isNumber) {
+        popup_ShowText(isInCall ? TEXT_END_CALL_FIRST : TEXT_INVALID_NUMBER);
         return ANSWER_REFUSED;
     }
     const Identity* identity = std::ranges::find(identities, record.screenId, &Identity::screen);
