@@ -118,6 +118,8 @@ std::string fleetHealth_Heap() {
         const int more = blocks - self.atStart[returns];
         if (more <= FEW_BLOCKS) continue;
         const std::string places = placesOf(returns);
+        // An emulated program doesn't know its own places, nor who may keep some.
+        if (places.find(".cpp") == std::string::npos) continue;
         const auto allows = [&](const auto& keeper) {
             return places.find(keeper.file) != std::string::npos && more <= keeper.mostBlocks;
         };
