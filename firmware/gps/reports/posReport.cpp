@@ -352,7 +352,7 @@ void posReport_OnFrameRequest(const PositionFrameRequest& request) {
 
 void posReport_SetContinuous(bool on) {
     if (!on) return gps_DeleteTimer(self.screenTimer);
-    if (!gps_IsEnabled()) return;
+    if (!gps_IsEnabled()) return pers_Post(PositionUpdatesState{});
     self.isFirstForScreen = true;
     osTimer_StartPeriodic(gps_Timer<askForScreen>(self.screenTimer), SCREEN_PERIOD_MS);
     askForScreen();
