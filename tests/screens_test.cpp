@@ -355,20 +355,27 @@ TEST(Screens, TheMenuOfNetworksMarksTheUsersChoice) {
 }
 
 TEST(Screens, HomeKeysOpenWhatTheirSettingsName) {
-    constexpr uint32_t CHANNELS = 0, ZONES = 1, CONTACTS = 3, NOTHING = 4;
+    constexpr ParamField SCROLL = conventionalHome_scroll, LEFT = conventionalHome_leftKey;
     constexpr struct {
-        uint32_t scroll;
+        ParamField field;
+        uint32_t setting;
         const char* shown;
     } rows[] = {
-        {CHANNELS, "Channels"}, {ZONES, "Zones"}, {CONTACTS, "Contacts"}, {NOTHING, "Menu"}};
+        {SCROLL, 0, "Channels"}, {SCROLL, 1, "Zones"},      {SCROLL, 3, "Contacts"},
+        {SCROLL, 4, "Menu"},     {LEFT, 2, "Contacts"},     {LEFT, 3, "Channels"},
+        {LEFT, 7, "Call a g"},   {LEFT, 8, "Send status"},  {LEFT, 9, "Text  Abc"},
+        {LEFT, 10, "Call a u"},  {LEFT, 11, "call log is"}, {LEFT, 13, "call log is"},
+    };
     for (const auto& row : rows) {
+        SCOPED_TRACE(row.shown);
         Personality pages = pages_Default();
-        pages.set(conventionalHome_scroll, 0, 0, row.scroll);
+        pages.set(row.field, 0, 0, row.setting);
+        pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
         user_WithRadio(
             [&] {
-                const std::string page = user_Presses("down");
+                const std::string page = user_Presses(row.field == SCROLL ? "down" : "left");
                 EXPECT_NE((page + user_Waits(1000)).find(row.shown), std::string::npos) << page;
-                EXPECT_EQ(page.find("Not available"), std::string::npos) << row.scroll;
+                EXPECT_EQ(page.find("Not available"), std::string::npos);
             },
             pages);
     }
