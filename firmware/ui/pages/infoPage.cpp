@@ -204,6 +204,8 @@ void addBinding() {
 // Whom a status or a function goes to.
 void addParty(bool isGroup) {
     infoPage_AddLine(infoLine_GroupTitle);
+    const bool isNamed = self.details.partyName.text[0] != '\0';  // a unit's number is in its name
+    if (!isGroup && !isNamed) return infoPage_AddLine(infoLine_Long1);
     if (!isGroup) return add({infoLine_Multi1, infoLine_Multi2, infoLine_Multi3});
     const bool isEverybody = self.details.number == 0;
     infoPage_AddLine(isEverybody ? PopupItem{say<TEXT_EVERYBODY>} : infoLine_Multi1);

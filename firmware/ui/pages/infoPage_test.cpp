@@ -87,6 +87,8 @@ TEST(ContactDetails, SayWhomAContactReachesAndHow) {
          "Depot / Status / Busy / 2 / Sent to group / Drivers / 102"},
         {status(DIR_ITEM_STATUS_TO_UNIT, 2002, "Crane\n2002"),
          "Depot / Status / Busy / 2 / Sent to unit / Crane / 2002 / "},
+        {status(DIR_ITEM_STATUS_TO_UNIT, 102, ""),
+         "Depot / Status / Busy / 2 / Sent to unit / 102"},
     };
     user_WithRadio([&] {
         for (const auto& row : cases) EXPECT_EQ(linesOf(row.contact), row.lines);
