@@ -1574,6 +1574,41 @@ TEST(TrunkedKeypad, GroupsThatTheUserMayNotSwitchAreNotSaidToBeAdded) {
     });
 }
 
+TEST(TrunkedKeypad, WithoutNamesAFollowedGroupIsCalledAndWrittenTo) {
+    System withNumbers = DMR;
+    withNumbers.home = "Several groups";
+    const Site site(withNumbers);
+    const auto writes = [](TrunkedRadio&) {
+        user_Chooses("My groups");
+        EXPECT_EQ(user_Presses("down"), "Call a group / Workshop / [102] / 103 / 104 / Back  Call");
+        user_Presses("right");
+        EXPECT_SHOWN("102 / End");
+        user_Waits(2000);
+        user_Presses("left");
+        user_Waits(8000);
+        user_Chooses("Statuses");
+        user_Presses("right right");
+        EXPECT_EQ(user_Presses("down"), "My groups / Workshop / [102] / 103 / 104 / Back  Send");
+        user_Presses("right");
+        EXPECT_SHOWN("Status sent");
+        user_Waits(8000);
+        user_Chooses("Texts/New text");
+        user_Presses("2 right right right down right");
+        EXPECT_SHOWN("Text sent");
+    };
+    const auto reads = [](TrunkedRadio&) {
+        for (const char* news : {"End  Menu", "2001 / On site", "2001 / A /"}) {
+            EXPECT_SHOWN(news, 30'000);
+        }
+    };
+    site.meets({writes, reads}, [](Personality& pages) {
+        constexpr uint16_t MY_GROUPS = 4, SEND_TO_GROUP = 74;
+        takeNamesAway(pages);
+        pages.set(menuRow_screen, MY_GROUPS, 0, SCREEN_TRUNK_TARGETS);
+        pages.set(menuRow_screen, SEND_TO_GROUP, 0, SCREEN_SEND_TO_TARGET);
+    });
+}
+
 // Whether that call still goes on or has ended meanwhile.
 TEST(TrunkedKeypad, TheTalkKeyTalksAlsoWhereSomethingCouldntBeDoneDuringACall) {
     atBothSites([](const Site& site) {
