@@ -27,6 +27,7 @@
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/scanning.h"
+#include "settings/screens.h"
 #include "settings/signalling.h"
 #include "settings/zones.h"
 #include "sim/air/audioPage.h"
@@ -286,6 +287,27 @@ TEST(Selcall, ComposesAStoredCallForTheDsp) {
         EXPECT_EQ(words(33, 3), (std::vector<uint16_t>{40, 280, 70}));  // ms
         EXPECT_EQ(words(41, 1)[0], 7);
     }));
+}
+
+TEST(Selcall, CarriesTheStatusThatItsUserIsAskedFor) {
+    const std::string withStatus = "r000300111345-12345";
+    const auto chooses = [] {
+        EXPECT_EQ(user_Presses("left"), "Stored calls / [Works] / Back  Send");
+        EXPECT_EQ(user_Presses("right"),
+                  "Choose status / [No status] / On site / Busy / Back  Send");
+        user_Presses("down right");
+    };
+    sim_PlayScript({ALL_TO_SELECTIVE, {{{chooses}}, 4000, {"p3A", withStatus, withStatus}}},
+                   [](Personality& pages) {
+                       constexpr uint32_t ASKS_USER = 19, STORED_CALLS = 4;
+                       const auto status =
+                           static_cast<uint16_t>(pages.records.at(table_toneString).size());
+                       pages.set(toneString_codes, status, 0, ASKS_USER);
+                       pages.set(callDefinition_status, 1, 0, status);
+                       pages.set(channel_callRing, SELECTIVE, 0,
+                                 sim_AddRing(pages, LIST_ITEM_KIND_CHANNEL_CALL, {"Works"}, 1));
+                       pages.set(conventionalHome_leftKey, 0, 0, STORED_CALLS);
+                   });
 }
 
 TEST(Selcall, IsRepeatedUntilItIsAnswered) {
