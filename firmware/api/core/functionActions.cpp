@@ -229,7 +229,7 @@ void api_HandleNotice280F(const InputFunctionRequest& request) {
             holdConventional(active);
             return;
         case INPUT_FN_POSITION_UPDATES:
-            posReport_SetContinuous(active);
+            posReport_ShowOnScreen(active);
             return;
         case INPUT_FN_SECOND_SPEAKER:
             pers_Post(OutputPairNotice{.subject = 1, .isOn = active});

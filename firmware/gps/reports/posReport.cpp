@@ -358,6 +358,12 @@ void posReport_SetContinuous(bool on) {
     askForScreen();
 }
 
+void posReport_ShowOnScreen(bool on) {
+    if (on) return posReport_SetContinuous(true);
+    if (self.screenTimer) pers_Post(PositionUpdatesState{});
+    posReport_SetContinuous(false);
+}
+
 void posReport_OnContinuousRequest(const PositionUpdates& request) {
     if (request.subject == 0) return posReport_SetContinuous(request.on != 0);
     sysErr_Record(ERROR_UNKNOWN_SUBJECT, request.subject);

@@ -82,6 +82,7 @@ bool posReport_IsPeriodicActive();
 
 void posReport_OnFrameRequest(const PositionFrameRequest& request);
 void posReport_SetContinuous(bool on);
+void posReport_ShowOnScreen(bool on);  // for others than the user, whose screen closes with it
 void posReport_OnContinuousRequest(const PositionUpdates& request);
 void posReport_OnUiRequest(const PositionRequest& request);
 void posReport_OnPortRequest(const TextsForwarded& request);

@@ -2,6 +2,8 @@
 #include "ui/pages/posPage.h"
 
 #include "gps/reports/remoteUnits.h"
+#include "pers/interface/lineMessages.h"
+#include "settings/controls.h"
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/screens.h"
@@ -90,4 +92,21 @@ TEST(PositionPages, ARadioWithoutAReceiverSaysThatThereIsNone) {
     Personality pages = pages_Default();
     pages.set(gps_on, 0, 0, 0);
     user_WithRadio([] { EXPECT_EQ(user_Chooses("Position"), "Not available / Clear"); }, pages);
+}
+
+// It would go on to name the place where he was then.
+TEST(PositionPages, ThePlaceThatALineShowsLeavesTheDisplayWithIt) {
+    Personality pages = pages_Default();
+    constexpr uint16_t LINE = 3;
+    pages.set(ioLine_function, LINE, 0, INPUT_FN_POSITION_UPDATES);
+    user_WithRadio(
+        [] {
+            user_Waits(5000);
+            for (const bool userLeaves : {false, true}) {
+                EXPECT_TRUE(user_Does("line 34 1").starts_with("Position  Fix")) << userLeaves;
+                if (userLeaves) user_Presses("left");
+                EXPECT_EQ(user_Does("line 34 0"), USER_HOME);
+            }
+        },
+        pages);
 }
