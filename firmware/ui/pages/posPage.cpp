@@ -376,7 +376,7 @@ void posPage_SetUpdates(bool on) {
 }
 
 void position_Update(const OwnPosition& position) {
-    self.ofOtherUnit = false;
+    if (self.ofOtherUnit) beginWith(false);
     self.isEstimate = position.isEstimate != 0;
     self.hasMotion = position.hasRmc;
     self.hasAltitude = position.hasGga;
@@ -388,7 +388,7 @@ void position_Refresh() { uiEvt_RejectWithText(TEXT_NOT_AVAILABLE); }
 void posPage_ResetSource3() { beginWith(true); }
 
 void posPage_StoreRecord(const UnitPosition& position) {
-    self.ofOtherUnit = true;
+    if (!self.ofOtherUnit) beginWith(true);
     self.unit = position;
     self.isEstimate = false;
     PositionBlock block = std::bit_cast<PositionBlock>(position.fix);

@@ -45,6 +45,15 @@ Personality withPages() {
     return pages;
 }
 
+void hearUnit() {
+    UnitSentences heard{.number = 2001, .answerKind = 1};
+    const std::string fix =
+        gnssChip_Sentence("GPGGA,120000,3800.0000,S,14517.4000,E,1,08,1,400,M,,,,") +
+        gnssChip_Sentence("GPRMC,120000,A,3800.0000,S,14517.4000,E,010.0,045.0,020127,,");
+    heard.sentences.length = static_cast<uint16_t>(fix.copy(heard.sentences.text, fix.size()));
+    osMsg_Send(TASK_ID_PERS, heard);
+}
+
 template <size_t Count>
 void expectPages(const char* const (&expected)[Count]) {
     for (const char* page : expected) {
@@ -74,18 +83,29 @@ TEST(PositionPages, TellWhereAnotherRadioIs) {
         [] {
             gnssChip_SetPlace({-37.9, 145.2});
             user_Waits(5000);
-            UnitSentences heard{.number = 2001, .answerKind = 1};
-            const std::string fix =
-                gnssChip_Sentence("GPGGA,120000,3800.0000,S,14517.4000,E,1,08,1,400,M,,,,") +
-                gnssChip_Sentence("GPRMC,120000,A,3800.0000,S,14517.4000,E,010.0,045.0,020127,,");
-            heard.sentences.length =
-                static_cast<uint16_t>(fix.copy(heard.sentences.text, fix.size()));
-            osMsg_Send(TASK_ID_PERS, heard);
+            hearUnit();
             EXPECT_EQ(user_Waits(500), "Position of / 2001 / Back  Locate");
             user_Presses("right");
             expectPages(UNITS_PAGES);
         },
         pages);
+}
+
+TEST(PositionPages, TheOwnPlaceStaysBeneathThatOfAnotherRadio) {
+    user_WithRadio([] {
+        gnssChip_SetPlace({51.5020567, -0.1234567});
+        user_Waits(5000);
+        user_Chooses("Position");
+        user_Waits(3000);
+        hearUnit();
+        user_Waits(500);
+        user_Presses("right");
+        for (int i = 0; i < 12; i++) {
+            EXPECT_NE(user_Waits(250).find(" / S  38°00'00.0\" / E 145"), std::string::npos);
+        }
+        user_Presses("left");
+        EXPECT_EQ(user_Waits(1000), OWN_PAGES[1]);
+    });
 }
 
 TEST(PositionPages, ARadioWithoutAReceiverSaysThatThereIsNone) {

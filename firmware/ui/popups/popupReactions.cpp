@@ -468,7 +468,8 @@ bool onPosition(PwWindow* popup, const OwnPosition& position) {
         ui_Signal(SIGNAL_POSITION_ON);
         uiEvt_PostEvent5();
     } else if (!is(popup, {SCREEN_POSITION})) {
-        return false;
+        // Another radio's place isn't replaced by that of the popup below.
+        return showsPosition(popup) && !position.isFirst;
     }
     position_Update(position);
     return popup == nullptr || redraw(popup);
@@ -538,6 +539,7 @@ bool onUnitPosition(PwWindow* popup, const UnitPositionNotice& notice) {
     if (notice.reason == POSITION_RECEIVED) return false;
     if (notice.reason != POSITION_REFRESHED) return true;
     if (!showsPosition(popup)) return false;  // nor does another popup stay longer for it
+    if (is(popup, {SCREEN_POSITION})) return true;
     posPage_StoreRecord(notice.position);
     widget_StopTimeout();
     return redraw(popup);
