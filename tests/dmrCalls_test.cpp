@@ -100,6 +100,25 @@ TEST(DmrCalls, AGroupThatHasCalledIsAnsweredByPttAlone) {
         {simDmr_Radio(SIM_DMR_DIRECT, talks), simDmr_Radio(SIM_DMR_DIRECT, listens, awaitAnswers)});
 }
 
+TEST(DmrCalls, AUnitThatHasCalledIsCalledBackByTheKeyThatOffersIt) {
+    const auto returnsCall = [] {
+        sim_RunUntil(10'000);
+        EXPECT_EQ(simPanel_Text(), "Called by / Base / Clear  Call");
+        EXPECT_EQ(user_Presses("right"), "Calling / Base / End");
+        simDmr_Talk(11'000, 13'000);
+    };
+    const auto calls = [] {
+        SimController port;
+        sim_RunUntil(2000);
+        port.send("d72001");
+        simDmr_Talk(3000, 5000);
+        EXPECT_TRUE(simDmr_HearsAt(12'500));
+    };
+    const auto isAnybody = [] { EXPECT_FALSE(simDmr_HearsAt(12'500)); };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, returnsCall, awaitAnswers),
+               simDmr_Radio(SIM_DMR_DIRECT, calls), simDmr_Radio(SIM_DMR_DIRECT, isAnybody)});
+}
+
 // On the new channel PTT reached nobody who had called, nor did the call's key.
 TEST(DmrCalls, WhoeverHasCalledIsNotAnsweredOnAnotherChannel) {
     constexpr struct {
