@@ -357,6 +357,35 @@ TEST(Bearers, ATerminalHearsWhyItsCallHasFailed) {
     });
 }
 
+TEST(Bearers, ATerminalHearsThatItsTelephoneCallStands) {
+    const struct {
+        SimSystem system;
+        const char *dialled, *number, *gateway;
+    } rows[] = {{SIM_DMR, "0112345", "pstn:12345", "fffec0"},
+                {SIM_DMR, "0212345", "pabx:12345", "fffec1"},
+                {SIM_MPT, "012345678", "pstn:12345678", "001fa5"},
+                {SIM_MPT, "1234", "pabx:1234", "001fa6"}};
+    for (const auto& row : rows) {
+        const auto test = [&](Scene& scene) {
+            const std::string party = row.gateway + std::string("0000");
+            scene.takeBearer();
+            scene.terminal.dial(row.dialled);
+            EXPECT_EQ(scene.terminal.await("c4"), "c4" + party);
+            EXPECT_EQ(scene.bearer.printed(), std::string("call to ") + row.number);
+            scene.terminal.send("86");
+            EXPECT_TRUE(scene.bearer.await("call over"));
+            sim_RunFor(3000);
+
+            scene.bearer.partner = row.number;
+            scene.bearer.type("call");
+            EXPECT_TRUE(scene.bearer.await("ringing"));
+            scene.terminal.send("B202");
+            EXPECT_EQ(scene.terminal.await("c5"), "c5" + party);
+        };
+        withRadio(test, pagesOn(row.system));
+    }
+}
+
 TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
     const auto test = [](Scene& scene) {
         SimBearer& bearer = scene.bearer;

@@ -191,7 +191,8 @@ void leaveState(ExtCallState next) {
 void setPhase(TracedCallPhase phase) {
     if (phase == self.phase) return;
     const bool isOwn = self.origin == ORIGIN_DIALLED;
-    const TrunkAddress party = extAddr_Number(isOwn ? self.current.party : self.current.unit);
+    const TrunkAddress party =
+        extAddr_NumberOrGateway(isOwn ? self.current.party : self.current.unit);
     if (phase == TRACED_PAYLOAD && party.value != 0) {
         callMgr_TermPostAddressNote(party, isOwn ? TERM_CONNECT_OWN_CALL : 0, false);
     }
@@ -332,7 +333,7 @@ void failSetUp(const CallControlRecord& record) {
         event = TRUNK_EVENT_DIVERTED;
     } else {
         hunt_SendCallMgrIndicationC(TERM_CLASS_CALL, result, hunt_GetOwnTrunkAddress(),
-                                    extAddr_Number(self.current.party));
+                                    extAddr_NumberOrGateway(self.current.party));
     }
     hunt_SendCallMgrEvent(event);
     extCall_GoToState(EXT_CALL_IDLE);

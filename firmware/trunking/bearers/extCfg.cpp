@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <cstdio>
 
+#include "dmr/formats/dmrCodes.h"
 #include "settings/dmrSystems.h"
 #include "settings/hunting.h"
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "trunking/bearers/extGroups.h"
+#include "trunking/codewords/mptTemplates.h"
 #include "trunking/system/huntRecord.h"
 
 namespace {
@@ -173,6 +175,16 @@ TrunkAddress extAddr_Number(const ApiAddress& address) {
     if (addr_SchemeClass(address.scheme) == SCHEME_CLASS_NUMBER && !isP25 &&
         address.number < ALL_CALL_GROUPS) {
         number.value = address.number;
+    }
+    return number;
+}
+
+TrunkAddress extAddr_NumberOrGateway(const ApiAddress& address) {
+    TrunkAddress number = extAddr_Number(address);
+    if (address.scheme == SCHEME_PSTN) {
+        number.value = self.isMpt ? uint32_t{MPT_IDENT_PSTN} : DMR_GATEWAY_PSTN;
+    } else if (address.scheme == SCHEME_PABX) {
+        number.value = self.isMpt ? uint32_t{MPT_IDENT_PABX} : DMR_GATEWAY_PABX;
     }
     return number;
 }

@@ -23,6 +23,8 @@ TrunkEvent extCfg_MapResult(BearerResult result);
 ApiAddress extAddr_FromTrunk(const TrunkAddressBlock& block, uint16_t callFlags);
 TrunkAddressBlock extAddr_ToTrunk(const ApiAddress& address);
 TrunkAddress extAddr_Number(const ApiAddress& address);  // 0: it is no number
+// A telephone has none in the system: that of the gateway to it stands for all.
+TrunkAddress extAddr_NumberOrGateway(const ApiAddress& address);
 ApiAddress extAddr_Own();
 uint16_t extAddr_CallFlags(const ApiAddress& address);
 TrunkAddress extAddr_Group(const ApiAddress& address);  // or everybody; value 0: it is a unit

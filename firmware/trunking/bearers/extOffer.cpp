@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "cp/task/stunKill.h"
-#include "dmr/formats/dmrCodes.h"
 #include "pers/core/callArbiter.h"
 #include "platform/BaseLibrary/timeout.h"
 #include "platform/osClock.h"
@@ -12,7 +11,6 @@
 #include "trunking/bearers/extQueue.h"
 #include "trunking/bearers/extSession.h"
 #include "trunking/calls/callRetry.h"
-#include "trunking/codewords/mptTemplates.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
 
@@ -59,20 +57,9 @@ uint16_t extOffer_Flags(const CallControlRecord& record) {
     return flags;
 }
 
-// A telephone has no number in the system: that of the gateway to it stands for all.
-TrunkAddress callerOf(const CallControlRecord& record) {
-    TrunkAddress caller = extAddr_Number(record.unit);
-    if (record.unit.scheme == SCHEME_PSTN) {
-        caller.value = extCfg_IsMpt() ? uint32_t{MPT_IDENT_PSTN} : DMR_GATEWAY_PSTN;
-    } else if (record.unit.scheme == SCHEME_PABX) {
-        caller.value = extCfg_IsMpt() ? uint32_t{MPT_IDENT_PABX} : DMR_GATEWAY_PABX;
-    }
-    return caller;
-}
-
 void tellMissedCall(const CallControlRecord& record) {
     hunt_SendCallMgrBlock(INBOX_ADDS, RECEIVED_MISSED_CALL, {}, extOffer_Flags(record),
-                          callerOf(record));
+                          extAddr_NumberOrGateway(record.unit));
 }
 
 // --- The offer
