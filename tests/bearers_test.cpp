@@ -2542,6 +2542,33 @@ TEST(Bearers, ATextThatWasTakenCountsAsDeliveredThoughACallFollowsAtOnce) {
     });
 }
 
+TEST(Bearers, CarryRequestsToCallBackWhateverTheRadioKeepsOfOthers) {
+    constexpr uint8_t SETTINGS[] = {1, 2, 3};  // stores, queues, call backs
+    const struct {
+        SimSystem system;
+        const char *dialled, *asked;
+    } rows[] = {{SIM_DMR, "*0*9001", "status to dmr-unit:9001: 0"},
+                {SIM_MPT, "*0*41", "status to mpt-unit:8393: 0"}};
+    for (const auto& row : rows) {
+        for (const uint8_t setting : SETTINGS) {
+            SCOPED_TRACE(std::string(row.dialled) + ", " + std::to_string(setting));
+            Personality pages = pagesOn(row.system);
+            pages.set(permissions_serviceMode, row.system, 0, setting);
+            withRadio(
+                [&](Scene& scene) {
+                    scene.takeBearer();
+                    scene.terminal.dial(row.dialled);
+                    EXPECT_EQ(scene.bearer.printed(), row.asked);
+                    sim_RunFor(4000);
+                    scene.bearer.type("status 0");
+                    EXPECT_TRUE(simPanel_WaitFor("Missed call", 5000)) << simPanel_Text();
+                    EXPECT_EQ(scene.bearer.printed(), "");
+                },
+                pages);
+        }
+    }
+}
+
 TEST(Bearers, AStatusGoesBesideACallAndHoldsUpNothing) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

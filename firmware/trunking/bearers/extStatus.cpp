@@ -142,7 +142,6 @@ BearerResult judge(const BearerStatusMessage& message) {
         return statusPolicy(static_cast<uint8_t>(message.status),
                             extAddr_IsTrunkUnit(message.to.scheme));
     }
-    if (hunt_GetTrunkWordA() == 0) return BEARER_RESULT_NOT_SUPPORTED;
     const bool findsNoRoom = hunt_GetServiceBit0() && message.category == BEARER_STATUS_CALL_BACK;
     return hunt_GetStatusBit1() || findsNoRoom ? BEARER_RESULT_REFUSED : BEARER_RESULT_DONE;
 }
