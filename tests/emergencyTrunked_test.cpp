@@ -167,6 +167,22 @@ TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
     }
 }
 
+TEST(TrunkedEmergencies, ReachTheDispatcherByTheNumberThatEverybodyKnows) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            radio.dial("110");
+            EXPECT_TRUE(radio.awaitSite(site, "dispatcher: emergency call from", 5000))
+                << site.printed();
+        };
+        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+            pages.set(numbering_specialNumber, at.system, "110");
+        });
+    }
+}
+
 TEST(TrunkedEmergencies, FindAnotherSiteWhereTheirsDeniesTheRadioFromNowOn) {
     for (const Sites& at : sites) {
         SCOPED_TRACE(at.site);
