@@ -9,6 +9,7 @@
 #include "settings/dmrSystems.h"
 #include "settings/links.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/gnssChip.h"
@@ -913,6 +914,53 @@ TEST(AtADmrSite, TheSystemIsToldOfEachChangeButNotOfTheSameListAgain) {
         [](Personality& pages) {
             pages.set(numbering_sendsGroups, SIM_DMR, 0, 1);
             pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
+        });
+}
+
+TEST(AtAnMptSite, GroupsAreFollowedAndChosenByTheirCodes) {
+    constexpr struct {
+        const char *code, *followed, *shown;
+    } rows[] = {
+        {"#53*91", "6000 6002", "Group 6000"},
+        {"*53*91", "6000 6001 6002", "Group 6000"},
+        {"#53#", "6000", "Group 6000"},
+        {"*53#", "6000 6001 6002", "Group 6000"},
+        {"*66*91", "6000 6001 6002", "Group 6001"},
+        {"*67*92", "6000 6001 6002", "Group 6002"},
+        {"*61*1", "6000 6001 6002", "Group 6001"},
+    };
+    const SimSite site("mpt");
+    sim_TrunkedFleet(SIM_MPT, {[&](TrunkedRadio& radio) {
+                         ASSERT_TRUE(radio.awaitService());
+                         radio.listen(6000);
+                         for (const auto& row : rows) {
+                             SCOPED_TRACE(row.code);
+                             radio.dial(row.code);
+                             radio.listen(1000);
+                             EXPECT_EQ(sim_Followed(), row.followed);
+                             EXPECT_TRUE(shows(row.shown));
+                         }
+                     }});
+}
+
+// A telephone, say, whose number nobody needs to know.
+TEST_P(AtASite, AGroupMayStandForATextToDial) {
+    constexpr uint16_t PAIRS_OF_NEXT[] = {1, 6}, TEXT = 1;
+    const Network& network = GetParam();
+    run(
+        [&](TrunkedRadio& radio) {
+            EXPECT_TRUE(shows(network.home));
+            user_Presses("down");
+            EXPECT_TRUE(shows(network.next));
+            radio.listen(3000);
+            simPanel_Hold("talk", 2000);
+            EXPECT_TRUE(site.hasPrinted("for telephone 12345")) << site.printed();
+            EXPECT_TRUE(shows(network.next));
+        },
+        [&](Personality& pages) {
+            pages.set(trunkText_text, TEXT, network.system == SIM_DMR ? "0112345" : "012345678");
+            pages.set(trunkPair_kind, PAIRS_OF_NEXT[network.system], 0, TRUNK_PAIR_KIND_TEXT);
+            pages.set(trunkPair_address, PAIRS_OF_NEXT[network.system], 0, TEXT);
         });
 }
 
