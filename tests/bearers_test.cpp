@@ -386,6 +386,27 @@ TEST(Bearers, ATerminalHearsThatItsTelephoneCallStands) {
     }
 }
 
+TEST(Bearers, ACallFollowsWhereItIsDiverted) {
+    for (const char* target : {"dmr-unit:2003", "dmr-group:102", "pstn:12345"}) {
+        withRadio([target](Scene& scene) {
+            auto& [terminal, app, bearer] = scene;
+            scene.takeBearer();
+            bearer.partnerAnswers = 180;
+            app.dial("dmr-unit:9001");
+            EXPECT_EQ(bearer.printed(), "call to dmr-unit:9001");
+            bearer.session.progress = 302;
+            bearer.session.has_diverted_to = true;
+            bearer.session.diverted_to = {.uri_count = 1};
+            baseLib_StrlcpyUtf8(bearer.session.diverted_to.uri[0], target,
+                                sizeof bearer.session.diverted_to.uri[0]);
+            const std::string path = "voice/sessions/" + std::to_string(bearer.sessionId);
+            bearer.resources[path].payload = example_Encode(bearer.session);
+            bearer.changed(path);
+            EXPECT_EQ(bearer.printed(), std::string("call over, call to ") + target);
+        });
+    }
+}
+
 TEST(Bearers, AnEmergencyCallThatTakesTheGroupsPlaceCanBeAnsweredAtOnce) {
     const auto test = [](Scene& scene) {
         SimBearer& bearer = scene.bearer;

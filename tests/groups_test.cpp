@@ -8,6 +8,7 @@
 #include "settings/controls.h"
 #include "settings/dmrSystems.h"
 #include "settings/links.h"
+#include "settings/radio.h"
 #include "settings/systems.h"
 #include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
@@ -19,6 +20,7 @@
 #include "sim/dsp/dspChip.h"
 #include "sim/testing/eachStart.h"
 #include "sim/testing/fleetMemory.h"
+#include "sim/testing/place.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simGroups.h"
@@ -831,6 +833,26 @@ void reportsDoorClosed(bool amidCall) {
     };
     sim_Fleet({{[&] { eachStart_Run(part); }, change}});
 }
+TEST(AtADmrSite, APlaceOfTheOtherSystemLeadsThereOnceTheCallIsOver) {
+    const SimSite site("dmr");
+    const auto drives = [&] {
+        if (dbGet_CurrentSelection() == SIM_MPT) return;
+        sim_RunFor(10'000);
+        simPanel_Hold("talk", 2000);
+        gnssChip_SetPlace({1, 1});
+        sim_RunFor(5000);
+        EXPECT_TRUE(callMgr_HasCall()) << simPanel_Text();
+        site.type("clear");
+        eachStart_AwaitEnd();
+    };
+    const auto change = [](Personality& pages) {
+        sim_PutIntoSystem(pages, SIM_DMR);
+        pages.set(radio_fixedSystem, 0, 0, 0);
+        sim_SetPlace(pages, ZONE_ACTION_KIND_WORKGROUP, SIM_ZONE_COUNTRY);
+    };
+    sim_Fleet({{[&] { eachStart_Run(drives); }, change}});
+}
+
 TEST(AtADmrSite, ADoorThatIsClosedWhileTheRadioIsOffIsReportedAsClosed) {
     reportsDoorClosed(false);
 }
