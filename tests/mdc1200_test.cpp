@@ -56,6 +56,19 @@ TEST(Mdc1200, SaysWhoTalksBeforeEachOver) {
     });
 }
 
+// A second identity would cover his first words.
+TEST(Mdc1200, SaysOnceWhoTalksThoughHisKeyIsLetGoForAMomentMeanwhile) {
+    constexpr uint32_t LEAD_MS = 500;
+    sim_PlayScript(
+        {
+            ALL_TO_MDC,
+            {{{"panel talk on"}}, 100, {"p07"}},
+            {{{"panel talk off"}}, 100, {"p08"}},
+            {{{"panel talk on"}}, 2000, {"p07", A_TALKS, A_TALKS}},
+        },
+        [](Personality& pages) { pages.set(mdcProfile_leadMs, 0, 0, LEAD_MS); });
+}
+
 TEST(Mdc1200, SaysWhoHasTalkedBehindEachOver) {
     sim_PlayScript(
         {

@@ -184,7 +184,8 @@ constexpr MachineTable table = machine_Table(next, entered, 192);
 void start(const Step* script, const LinkRequest* request) {
     self.request = request;
     self.result = STEPS_DONE;
-    self.next = script;
+    // A key that is let go for a moment goes on with its steps, so its identity goes out once.
+    if (self.machine.state != STEPS_RUN) self.next = script;
     step(STEPS_START);
 }
 
