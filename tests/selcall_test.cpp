@@ -220,6 +220,29 @@ TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
     }
 }
 
+TEST(Selcall, OfTheTalkKeyLetsItsUserTalkWhoHasLetGoForAMoment) {
+    for (const uint32_t afterCall :
+         {TRANSMIT_KEY_AFTER_CALL_CALL_ONLY, TRANSMIT_KEY_AFTER_CALL_TALK}) {
+        SCOPED_TRACE(afterCall);
+        const auto callsFirst = [afterCall](Personality& pages) {
+            constexpr uint16_t WORKSHOP = 1, ACCESSORY = 1;
+            pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Shop"}, WORKSHOP));
+            pages.set(selectiveCall_opensCall, 1, 0, 1);
+            pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
+            pages.set(transmitKey_afterCall, ACCESSORY, 0, afterCall);
+        };
+        sim_PlayScript(
+            {
+                {{{"g010005"}}, 500, {}},
+                {{{recordTones, "panel talk on"}}, 200, {"p07"}},
+                {{{"panel talk off"}}, 200, {"p08"}},
+                {{{"panel talk on"}}, 4000, {"p07"}},
+                {{{transmits(true), hasSent("1E345.12345."), "panel talk off"}}, 0, {}},
+            },
+            callsFirst);
+    }
+}
+
 // The answer's carrier stays on the air for a moment.
 TEST(Selcall, OfTheTalkKeyIsFollowedBySpeechOnceItIsAnsweredWhereNobodyMayTalkOverOthers) {
     const auto callsFirst = [](Personality& pages) {

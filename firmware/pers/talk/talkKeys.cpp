@@ -12,6 +12,7 @@
 #include "pers/calls/callFlag.h"
 #include "pers/calls/callHistory.h"
 #include "pers/calls/callRequests.h"
+#include "pers/calls/localCall.h"
 #include "pers/calls/receivedCall.h"
 #include "pers/calls/requestTx.h"
 #include "pers/channel/activityList.h"
@@ -329,10 +330,16 @@ void callEntry(Key& key) {
     if (!dirReq_CallProgrammedEntry(key.channel, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
 }
 
+// Whoever lets go of his key for a moment meanwhile talks behind its call.
+bool isCalling() {
+    const CallSession* call = reqCall_Newest();
+    return call && call->request.callClass == CALL_CLASS_CONVERSATION;
+}
+
 bool callsFirst(const Key& key) {
     if (self.emergency || callFlag_IsActive() || sendJob_AnyOnAir()) return false;
     return pers_IsProfileType6(key.channel) ||
-           (setting(key, transmitKey_callsFirst) != 0 && !self.held);
+           (setting(key, transmitKey_callsFirst) != 0 && !self.held && !isCalling());
 }
 
 void startCall(Key& key) {
