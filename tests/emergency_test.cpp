@@ -2653,6 +2653,66 @@ TEST(Emergency, IsHeardAnsweredAndResetByTheFleet) {
     sim_Fleet({{victim, change}, {dispatcher}});
 }
 
+// A silent one stays on its channel behind its last cycle. The settings may let a reset begin the
+// next ones, of an open emergency every second reset.
+TEST(Emergency, ThatIsResetEndsOrCyclesAgainAndItsRadioSaysThatItHasObeyed) {
+    constexpr uint32_t resetsMs[] = {40'000, 65'000}, OBEYED_MS = 5000;
+    constexpr uint16_t REPLY = 2;
+    const struct {
+        const char* begins;
+        ParamField restarts;
+        uint32_t cyclesAgain;
+        bool opensMicrophone[2];  // behind each reset
+    } rows[] = {
+        {"f20", emergency_restarts, 0, {false, false}},
+        {"f20", emergency_restarts, 1, {false, true}},
+        {"f21", emergency_silentRestarts, 0, {false, false}},
+        {"f21", emergency_silentRestarts, 1, {true, true}},
+    };
+    for (const auto& row : rows) {
+        SCOPED_TRACE(std::string(row.begins) + (row.cyclesAgain ? ", cycles again" : ""));
+        const auto victim = [&] {
+            SimController port;
+            startOn(port, "g010005");
+            port.send(row.begins);
+            for (size_t i = 0; i < std::size(resetsMs); i++) {
+                sim_RunUntil(resetsMs[i] + OBEYED_MS);
+                EXPECT_EQ(rfBlock_OnAir().keyed, row.opensMicrophone[i]) << i;
+                EXPECT_EQ(pers_AreBothFlagsSet(), row.cyclesAgain) << i;
+            }
+        };
+        const auto dispatcher = [&] {
+            SimController port;
+            startOn(port, "g010005");
+            for (const uint32_t ms : resetsMs) {
+                sim_RunUntil(ms);
+                port.heard();
+                port.send("d012345C-12346");
+                sim_RunUntil(ms + OBEYED_MS);
+                EXPECT_NE(port.heard().find("r00030FF12345-12345"), std::string::npos) << ms;
+            }
+        };
+        const auto change = [&](Personality& pages) {
+            const bool isSilent = row.restarts == emergency_silentRestarts;
+            pages.set(emergency_callCount, 0, 0, 1);
+            pages.set(emergency_openMicrophoneSeconds, 0, 0, 3);
+            pages.set(emergency_listenSeconds, 0, 0, isSilent ? 5 : 20);
+            pages.set(emergency_cycleCount, 0, 0, isSilent ? 1 : 3);
+            pages.set(row.restarts, 0, 0, row.cyclesAgain);
+            pages.set(selectiveCall_takesResets, 1, 0, 1);
+            pages.set(profile_repliesOn, SELECTIVE_PROFILE, 0, PROFILE_REPLIES_ON_WITH_CALL);
+            pages.set(profile_repliesToReset, SELECTIVE_PROFILE, 0, 1);
+            for (uint8_t i = 0; i < 5; i++) {
+                pages.set(storedCall_digitsB, REPLY, i, i + 1);
+                pages.set(storedCall_digitsC, REPLY, i, i + 1);
+            }
+            pages.set(storedCall_gapB, REPLY, 0, 1);
+            pages.set(channel_replyCall, SELECTIVE, 0, REPLY);
+        };
+        sim_Fleet({{victim, change}, {dispatcher}});
+    }
+}
+
 // --- Chance
 
 namespace {
