@@ -4,17 +4,21 @@
 #include "cp/channel/presentChannel.h"
 #include "cp/task/stunKill.h"
 #include "pers/core/persEvents.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/callLogMessages.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
 #include "platform/osClock.h"
+#include "settings/calls.h"
 #include "settings/channels.h"
+#include "settings/controls.h"
 #include "settings/dmrChannels.h"
 #include "settings/links.h"
 #include "settings/powerUp.h"
 #include "settings/profiles.h"
 #include "settings/zones.h"
+#include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/testing/dmrRadios.h"
 #include "sim/testing/frontPanel.h"
@@ -215,6 +219,48 @@ TEST(DmrServices, AControllerIsToldWhoHasSentAStatusThatTheRadioObeys) {
                                 pages.set(status_received, BUSY, 0, STATUS_RECEIVED_BOTH);
                             }),
                simDmr_Radio(SIM_DMR_DIRECT, sends)});
+}
+
+TEST(DmrServices, StatusesSwitchAnOutputAndManDownOfTheRadioThatObeysThem) {
+    enum : uint16_t { OUTPUT_ON = 1, OUTPUT_OFF = 4, ALARM_ON = 23, ALARM_OFF, IS_ALARM_ON };
+    const auto obeys = [](Personality& pages) {
+        constexpr uint16_t HORN_LINE = 5, REMOTE_OUTPUT = 26;
+        onDmrWith({profile_statusAnswer})(pages);
+        for (uint16_t status = 0;
+             const uint16_t action : {OUTPUT_ON, OUTPUT_OFF, ALARM_ON, ALARM_OFF, IS_ALARM_ON}) {
+            pages.set(status_action, status, 0, action);
+            pages.set(status_received, status, 0, STATUS_RECEIVED_OBEYED);
+            pages.set(status_list, status, 0, 1);
+            pages.set(status_value, status, 0, status + 1);
+            status++;
+        }
+        pages.set(statusRoot_specialStatusB, 0, 0, 11);
+        pages.set(statusRoot_specialStatusA, 0, 0, 12);
+        pages.set(ioLine_function, HORN_LINE, 0, REMOTE_OUTPUT);
+        pages.set(manDown_feature, 0, 0, MAN_DOWN_FEATURE_SWITCHABLE);
+    };
+    const auto isOn = [](bool output, bool alarm) {
+        return [=] {
+            constexpr uint32_t HORN_PIN = 37;
+            EXPECT_EQ(pins_Shown(HORN_PIN), output);
+            EXPECT_EQ(alarmMon_IsOn(), alarm);
+        };
+    };
+    const auto order = [](char status) { return std::string("d9820020") + status; };
+    const auto obeyed = [](char status) { return std::string("r570080") + status + "2001"; };
+    sim_PlayScript(
+        {
+            {{{order('1')}, {isOn(false, false)}}, 3000, {ANSWERED, obeyed('1')}},
+            {{{order('3')}, {isOn(true, false)}}, 3000, {ANSWERED, obeyed('3')}},
+            {{{watch, order('5')}, {isOn(true, true)}}, 5000, {ANSWERED, obeyed('5')}},
+            {{{wasTold("delivered, 11 from 2002 to 2001"), order('2')}},
+             3000,
+             {ANSWERED, obeyed('2')}},
+            {{{order('4')}, {isOn(false, true)}}, 3000, {ANSWERED, obeyed('4')}},
+            {{{order('5')}, {isOn(false, false)}}, 5000, {ANSWERED, obeyed('5')}},
+            {{{wasTold("delivered, delivered, delivered, 12 from 2002 to 2001")}}, 0, {}},
+        },
+        obeys);
 }
 
 // It would spoil a call that the radio itself doesn't hear.
