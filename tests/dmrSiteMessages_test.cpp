@@ -216,6 +216,36 @@ TEST(DmrSiteMessages, ARadioThatIsNotToBeDisturbedRefuses) {
                  }});
 }
 
+TEST(DmrSiteMessages, WhoTakesNoCallsTakesNoneWhileHeAsksForSomethingEither) {
+    constexpr uint32_t CALL_BACKS = 3;
+    constexpr struct {
+        const char* dials;
+        uint32_t serviceMode;
+        const char* answer;
+    } rows[] = {{"*49#", 0, "refused by the unit"}, {"", CALL_BACKS, "will call back"}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.answer);
+        SimSite site("dmr");
+        const auto play = [&](TrunkedRadio& radio) {
+            radio.dial(row.dials);
+            radio.listen(200);
+            site.type("answer ignore");
+            radio.send("800007D20005");
+            ASSERT_TRUE(radio.awaitSite(site, "status 5", 1000));
+            site.type("call 2001");
+            EXPECT_TRUE(radio.awaitSite(site, row.answer, 1000)) << site.printed();
+            if (*row.dials) site.type("call 101");
+            radio.listen(500);
+            EXPECT_EQ(simDmr_Whereabouts(), "5/1 sets up");
+            site.type("answer accept");
+            radio.listen(4000);
+        };
+        simDmr_Calls(site, {play}, [&](Personality& pages) {
+            pages.set(permissions_serviceMode, SIM_DMR, 0, row.serviceMode);
+        });
+    }
+}
+
 TEST(DmrSiteMessages, APositionIsPolledAndGoesAlongWithRequests) {
     SimSite site("dmr");
     const auto asker = [](TrunkedRadio& radio) {

@@ -104,13 +104,7 @@ void onVoiceRequest(const DmrAhoy& ahoy) {
         return dmrCall_OfferRequest(ahoy, false);
     }
     if (radioSvc_IsStunnedOrKilled()) return answer(ahoy, DMR_REASON_REFUSED);
-    if (hunt_GetStatusBit1()) return turnAway(ahoy, DMR_REASON_REFUSED);
-    if (!queuesCallers(ahoy)) return dmrCall_OfferRequest(ahoy, false);
-    if (hunt_GetServiceBit0() || !dmrAddr_IsPlainAddress(ahoy.source)) {
-        return turnAway(ahoy, DMR_REASON_BUSY);
-    }
-    turnAway(ahoy, DMR_REASON_CALL_BACK);
-    dmrCall_SendMissedCall(dmrCall_Address(ahoy.source), dmrReq_OptionsFromAhoy(ahoy));
+    if (!dmrIdle_TurnsAway(ahoy)) dmrCall_OfferRequest(ahoy, false);
 }
 
 void onGroupVoiceRequest(const DmrAhoy& ahoy) {
@@ -387,6 +381,20 @@ void dmrIdle_OnVoiceGrant(const DmrGrant& grant) {
 
 void dmrIdle_OnDataGrant(const DmrGrant& grant) {
     if (mayJoin(grant)) offer(grant);
+}
+
+bool dmrIdle_TurnsAway(const DmrAhoy& ahoy) {
+    if (hunt_GetStatusBit1()) {
+        turnAway(ahoy, DMR_REASON_REFUSED);
+    } else if (!queuesCallers(ahoy)) {
+        return false;
+    } else if (hunt_GetServiceBit0() || !dmrAddr_IsPlainAddress(ahoy.source)) {
+        turnAway(ahoy, DMR_REASON_BUSY);
+    } else {
+        turnAway(ahoy, DMR_REASON_CALL_BACK);
+        dmrCall_SendMissedCall(dmrCall_Address(ahoy.source), dmrReq_OptionsFromAhoy(ahoy));
+    }
+    return true;
 }
 
 bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy) {

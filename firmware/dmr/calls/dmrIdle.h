@@ -9,6 +9,9 @@ void dmrIdle_OnAhoy(const DmrAhoy& ahoy);
 // A message, or a question that the radio answers by itself: they come beside its calls, too.
 bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy);
 
+// A call for a user who takes none, or none at once. Its caller is told so.
+bool dmrIdle_TurnsAway(const DmrAhoy& ahoy);
+
 bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);
 void dmrIdle_OnAck(const DmrAck& ack);
