@@ -6,6 +6,7 @@
 #include "settings/systems.h"
 #include "settings/trunkOptions.h"
 #include "sim/testing/dmrCallers.h"
+#include "sim/testing/frontPanel.h"
 #include "trunking/system/huntCallEvents.h"
 
 namespace {
@@ -317,8 +318,16 @@ TEST(DmrSiteMessages, TheSiteAssignsGroups) {
         site.type("clear");
         radio.listen(1500);
         ask(site, radio,
-            {{"no address", "udt 4001 0007D1 FFFED6 0024 01FFFEC0000000000000", "refused"}});
+            {{"no address", "udt 4001 0007D1 FFFED6 0024 01FFFEC0000000000000", "refused"},
+             {"one with a name", "udt 400A 0007D1 FFFED6 0024 00 0001F6 004F00700073",
+              "accepted"}});
         EXPECT_TRUE(follows(500));
+        site.type("call 502");
+        EXPECT_NE(radio.await("a4"), "");
+        radio.listen(500);
+        EXPECT_EQ(simPanel_Text(), "Ops / 2000 / End  Menu");
+        site.type("clear");
+        radio.listen(1500);
         answerTo(site, radio, "groups 2001");
         EXPECT_FALSE(follows(500));
     };

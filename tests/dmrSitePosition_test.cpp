@@ -8,7 +8,9 @@
 #include "pers/interface/positionMessages.h"
 #include "settings/dmrChannels.h"
 #include "settings/dmrSystems.h"
+#include "settings/links.h"
 #include "settings/position.h"
+#include "settings/radio.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
@@ -100,6 +102,66 @@ TEST(DmrSitePosition, ARequestWithARadiusMeansOnlyThoseWithinIt) {
         pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
         pages.set(dmrCalls_positions, SIM_DMR, 0, 1);
     });
+}
+
+// It may need longer for its answer than the site for the call.
+TEST(DmrSitePosition, AComputerWithAMapSaysWhetherACallForHelpConcernsItsRadio) {
+    constexpr struct {
+        const char* answer;
+        bool isFirst, joins;
+    } rows[] = {{"0A01", true, true}, {"0A01", false, true}, {"0A00", false, false}};
+    const SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        takePlace(radio);
+        for (const auto& row : rows) {
+            SCOPED_TRACE(&row - rows);
+            site.type("locate all -43.6125 172.625 12 now");
+            EXPECT_EQ(radio.await("0a"), "0a00000c");
+            if (row.isFirst) radio.send(row.answer);
+            site.type("call 999 emergency");
+            EXPECT_EQ(radio.await("a5", 1000) != "", row.isFirst);
+            if (!row.isFirst) radio.send(row.answer);
+            EXPECT_EQ(row.isFirst || radio.await("a5", 1000) != "", row.joins);
+            site.type("clear");
+            radio.listen(3000);
+        }
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        constexpr uint32_t OUTSIDE = 1;
+        pages.set(options_zonesMode, 0, 0, OUTSIDE);
+        pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
+        pages.set(dmrCalls_positions, SIM_DMR, 0, 1);
+    });
+}
+
+// Those with the numbers 4 and 5, in either form.
+TEST(DmrSitePosition, WhoeverIsSentOneReadsWhereThatIsAlsoWithoutADataTerminal) {
+    const SimSite site("dmr");
+    const auto driver = [](TrunkedRadio& radio) {
+        takePlace(radio);
+        for (const char* number : {"*23*4*2002", "*24*5*2002"}) {
+            radio.dial(number);
+            radio.listen(6000);
+        }
+    };
+    const auto colleague = [] {
+        std::string shown;
+        sim_StartRadio();
+        sim_OverhearPers([&](const TaskMessageBody& body) {
+            const auto* notice = sim_As<UnitPositionNotice>(body);
+            if (notice && notice->reason == POSITION_RECEIVED)
+                shown += std::to_string(notice->unitId) + " " +
+                         std::to_string(notice->position.distanceM / 100) + ", ";
+        });
+        gnssChip_SetPlace({PLACE.latitude - 0.01, PLACE.longitude});
+        sim_RunUntil(22'000);
+        EXPECT_EQ(shown, "2001 11, 2001 11, ");
+    };
+    const auto withoutTerminal = [](Personality& pages) {
+        sim_PutIntoSystem(pages, SIM_DMR);
+        pages.set(ports_map27On, 0, 0, 0);
+    };
+    sim_Fleet({sim_TrunkedRadio(SIM_DMR, driver), {colleague, withoutTerminal}});
 }
 
 void reportSwitchingOff(Personality& pages) {
