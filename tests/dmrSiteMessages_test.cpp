@@ -247,6 +247,25 @@ TEST(DmrSiteMessages, WhoTakesNoCallsTakesNoneWhileHeAsksForSomethingEither) {
     }
 }
 
+// Some sites tell those in a call of others.
+TEST(DmrSiteMessages, WhoIsNotToBeDisturbedStaysInHisOwnCallThoughHisGroupIsCalled) {
+    for (const bool isBarred : {false, true}) {
+        SimSite site("dmr");
+        const auto play = [&](TrunkedRadio& radio) {
+            if (isBarred) radio.dial("*49#");
+            radio.dial("*1*102");
+            radio.listen(2000);
+            site.type("call 101");
+            site.type("send on 5/2 B1 00 02 50 00 00 65 00 07 D0");
+            radio.listen(1000);
+            EXPECT_EQ(simDmr_Whereabouts(), isBarred ? "5/2 in a call" : "37/1 in a call");
+            site.type("clear");
+            radio.listen(2000);
+        };
+        simDmr_Calls(site, {play});
+    }
+}
+
 TEST(DmrSiteMessages, APositionIsPolledAndGoesAlongWithRequests) {
     SimSite site("dmr");
     const auto asker = [](TrunkedRadio& radio) {
