@@ -11,10 +11,12 @@
 #include "settings/links.h"
 #include "settings/position.h"
 #include "settings/radio.h"
+#include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
 #include "sim/testing/dmrRadios.h"
+#include "sim/testing/simGroups.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/trunkedRadios.h"
 #include "trunking/system/huntCallEvents.h"
@@ -115,7 +117,7 @@ TEST(DmrSitePosition, AComputerWithAMapSaysWhetherACallForHelpConcernsItsRadio) 
         takePlace(radio);
         for (const auto& row : rows) {
             SCOPED_TRACE(&row - rows);
-            site.type("locate all -43.6125 172.625 12 now");
+            site.type("locate all -43.6125 172.625 12 1");
             EXPECT_EQ(radio.await("0a"), "0a00000c");
             if (row.isFirst) radio.send(row.answer);
             site.type("call 999 emergency");
@@ -162,6 +164,64 @@ TEST(DmrSitePosition, WhoeverIsSentOneReadsWhereThatIsAlsoWithoutADataTerminal) 
         pages.set(ports_map27On, 0, 0, 0);
     };
     sim_Fleet({sim_TrunkedRadio(SIM_DMR, driver), {colleague, withoutTerminal}});
+}
+
+// Such a call may also mean whoever a location zone leads to the same groups.
+TEST(DmrSitePosition, ALocationZoneChoosesTheGroupsAndWhoIsCalledForThem) {
+    constexpr uint32_t DEGREE = 600'000, CHOOSES_GROUPS = 10;
+    constexpr GnssPlace IN_CITY{10, 10}, IN_COUNTRY{20, 20}, NEAR_COUNTRY{20.1, 20};
+    const SimSite site("dmr");
+    const auto drives = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        const struct {
+            GnssPlace place;
+            uint16_t zone;
+            std::vector<std::string> calls, others;  // a radius, and a zone of groups
+        } steps[] = {
+            {IN_CITY, SIM_ZONE_CITY, {"1 1"}, {"1 2"}},
+            {IN_COUNTRY, SIM_ZONE_COUNTRY, {"1 2"}, {"1 1", "1 3"}},
+            {NEAR_COUNTRY, SIM_ZONE_COUNTRY, {"12 2"}, {"9 2"}},  // 10 km from its border
+        };
+        for (const auto& [place, zone, calls, others] : steps) {
+            gnssChip_SetPlace(place);
+            radio.listen(5000);
+            uint16_t ofUser, group;
+            EXPECT_TRUE(trkScan_CurrentPair(false, &ofUser, &group));
+            EXPECT_EQ(ofUser, zone);
+            const auto joins = [&](const std::string& whom) {
+                site.type("locate all 0 0 " + whom);
+                site.type("call 999 emergency");
+                const bool joined = radio.await("a5", 2000) != "";
+                site.type("clear");
+                radio.listen(3000);
+                radio.heard();
+                return joined;
+            };
+            for (const std::string& call : calls) EXPECT_TRUE(joins(call)) << zone << ": " << call;
+            for (const std::string& call : others)
+                EXPECT_FALSE(joins(call)) << zone << ": " << call;
+        }
+    };
+    sim_TrunkedFleet(SIM_DMR, {drives}, [&](Personality& pages) {
+        pages.set(dataOptions_reportsOn, SIM_DMR, 0, 1);
+        pages.set(dmrCalls_positions, SIM_DMR, 0, 1);
+        pages.set(trunkZone_system, SIM_ZONE_COUNTRY, 0, SIM_DMR);
+        pages.set(trunkPair_group, 1, 0, SIM_GROUP_101);
+        pages.set(trunkPair_zone, 1, 0, SIM_ZONE_COUNTRY);
+        for (const uint32_t i : {0, 1}) {
+            const GnssPlace& centre = i == 0 ? IN_CITY : IN_COUNTRY;
+            pages.set(zonePoint_latitude, i, 0, static_cast<uint32_t>(centre.latitude * DEGREE));
+            pages.set(zonePoint_longitude, i, 0, static_cast<uint32_t>(centre.longitude * DEGREE));
+            pages.set(zoneAction_kind, i, 0, CHOOSES_GROUPS);
+            pages.set(zoneAction_value, i, 0, SIM_ZONE_CITY + i);
+            pages.set(locationZone_shape, i, 0, LOCATION_ZONE_SHAPE_CIRCLE);
+            pages.set(locationZone_radius, i, 0, 20);
+            pages.set(locationZone_firstPoint, i, 0, i);
+            pages.set(locationZone_points, i, 0, 1);
+            pages.set(locationZone_firstEntryAction, i, 0, i);
+            pages.set(locationZone_entryActions, i, 0, 1);
+        }
+    });
 }
 
 void reportSwitchingOff(Personality& pages) {

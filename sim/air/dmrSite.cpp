@@ -174,18 +174,16 @@ bool locateWithin(const SiteWords& words) {
     const auto party = partyOf(words[0]);
     const auto latitude = degreesOf(words[1], 90), longitude = degreesOf(words[2], 180);
     const auto radiusKm = site_Number(words[3], 1, 127);
-    const bool isImmediate = words.size() == 5;
-    if (!party || !latitude || !longitude || !radiusKm || (isImmediate && words[4] != "now")) {
-        return false;
-    }
-    const SiteDmrMessage request =
-        dmrSiteBlocks_Udt({{Dmr::UDT_GROUP, party->kind == SITE_GROUP},
-                           {Dmr::UDT_ANSWER, party->kind == SITE_UNIT},
-                           {Dmr::UDT_FORMAT, Dmr::FORMAT_MAKER},
-                           {Dmr::UDT_TARGET, party->address},
-                           {Dmr::UDT_SOURCE, SITE_DMR_DISPATCHER}},
-                          dmrSitePosition_Request({*latitude, *longitude,
-                                                   static_cast<uint32_t>(*radiusKm), isImmediate}));
+    const auto zone = words.size() == 5 ? site_Number(words[4], 1, 1023) : 0;
+    if (!party || !latitude || !longitude || !radiusKm || !zone) return false;
+    const SiteDmrMessage request = dmrSiteBlocks_Udt(
+        {{Dmr::UDT_GROUP, party->kind == SITE_GROUP},
+         {Dmr::UDT_ANSWER, party->kind == SITE_UNIT},
+         {Dmr::UDT_FORMAT, Dmr::FORMAT_MAKER},
+         {Dmr::UDT_TARGET, party->address},
+         {Dmr::UDT_SOURCE, SITE_DMR_DISPATCHER}},
+        dmrSitePosition_Request({*latitude, *longitude, static_cast<uint32_t>(*radiusKm),
+                                 static_cast<uint32_t>(*zone)}));
     if (party->kind == SITE_GROUP) {
         dmrSiteControl_Tell(request);
     } else {
@@ -315,7 +313,7 @@ constexpr SiteCommand commands[] = {
     {"key", "UNIT HEX", "the radio has this key: 32 hex digits", setKey},
     {"ping", "UNIT [OCTETS]", "an ICMP echo from the gateway 10.1.0.254", ping},
     {"ip", "UNIT HEX", "any IP packet from the gateway", sendPacket},
-    {"locate", "UNIT [NORTH EAST KM [now]]", "asks for the position; or those within KM", locate},
+    {"locate", "UNIT [NORTH EAST KM [ZONE]]", "asks for the position; or those within KM", locate},
     {"groups", "UNIT [GROUP ...]", "assigns the radio these groups", assignGroups},
     {"timers", "EMERGENCY DATA UNIT LINE", "announces call timers, in their codes", announceTimers},
     {"habit", "NAME on|off", "fullResponse lateEntry acksFirst clearsAll frequencies secondSlot",

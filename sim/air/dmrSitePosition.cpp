@@ -83,13 +83,14 @@ std::optional<std::string> dmrSitePosition_OfSpeech(const SiteBurst& burst) {
 }
 
 SiteOctets dmrSitePosition_Request(const SiteCircle& circle) {
-    constexpr SiteField SUB_FORMAT{1, 5}, RADIUS{58, 7}, IS_IMMEDIATE{75, 1};
+    constexpr SiteField SUB_FORMAT{1, 5}, RADIUS{58, 7}, ZONE{65, 10}, BY_ZONE{75, 1};
     constexpr uint32_t LOCATION_REQUEST = 11;
     SiteOctets data(Dmr::INFORMATION);
     siteBits_Put(data, {{SUB_FORMAT, LOCATION_REQUEST},
                         {{REQUEST.isValid, 1}, 1},
                         {RADIUS, circle.radiusKm},
-                        {IS_IMMEDIATE, circle.isImmediate}});
+                        {ZONE, circle.zone},
+                        {BY_ZONE, circle.zone != 0}});
     putAngle(data, circle.latitude, {REQUEST.latitude, 7}, REQUEST.isNorth);
     putAngle(data, circle.longitude, {REQUEST.longitude, 8}, REQUEST.isEast);
     return data;

@@ -9,6 +9,6 @@ std::optional<std::string> dmrSitePosition_OfSpeech(const SiteBurst& burst);
 struct SiteCircle {
     double latitude, longitude;  // degrees north and east
     uint32_t radiusKm;
-    bool isImmediate;
+    uint32_t zone;  // of groups: those whose location zones lead there; 0: all within the circle
 };
 SiteOctets dmrSitePosition_Request(const SiteCircle& circle);  // data of the maker's format
