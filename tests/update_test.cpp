@@ -519,7 +519,7 @@ TEST_F(Update, ComesOverASlowLinkThatLosesPacketsAndGoesOnAfterACut) {
         EXPECT_NE(discovery.find("VRDB4"), std::string::npos);
         return "";
     };
-    serve(fetch, slow);
+    serve(fetch, {.mostBytes = 60, .bitsPerSecond = 4800, .losesOneIn = 3});
     EXPECT_EQ(activate(), NEW);
 }
 
