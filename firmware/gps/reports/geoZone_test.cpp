@@ -9,12 +9,14 @@
 #include "cp/task/powerDown.h"
 #include "gps/reports/zoneActions.h"
 #include "pers/core/persEvents.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/callMessages.h"
 #include "pers/interface/dialMessages.h"
 #include "pers/interface/directoryMessages.h"
 #include "pers/interface/networkMessages.h"
 #include "pers/interface/trunkNotices.h"
 #include "personality/pages.h"
+#include "settings/calls.h"
 #include "settings/directory.h"
 #include "settings/position.h"
 #include "settings/radio.h"
@@ -33,6 +35,8 @@ constexpr double METRE = 1.0 / 110'808;  // of latitude, as the zones count it
 enum Code : uint32_t {
     CHANNEL = 3,
     FUNCTION_ON = 5,
+    ALARM_ON = 8,
+    ALARM_OFF,
     CALL = 11,
     PAUSE = 13,
     OUTPUT_ON = 17,
@@ -116,6 +120,30 @@ TEST(GeoZone, ActsOnADriveThroughEachShape) {
             EXPECT_EQ(driveTo(step.latitude, step.longitude), step.result) << &step - drive;
         EXPECT_EQ(sim_NewErrors(), "");
     }));
+}
+
+// Someone who works alone there may lie on the ground.
+TEST(GeoZone, WatchesOverItsUserFromItsBorderOn) {
+    for (const uint32_t isTrunked : {0, 1}) {
+        Map map;
+        map.add(GeoZone::CIRCLE, {{60, -10}}, {{ALARM_ON, 0}}, {{ALARM_OFF, 0}});
+        map.pages.set(radio_startsTrunked, 0, 0, isTrunked);
+        map.pages.set(manDown_feature, isTrunked, 0, MAN_DOWN_FEATURE_SWITCHABLE);
+        map.pages.set(manDown_startState, isTrunked, 0, MAN_DOWN_START_STATE_LAST);
+        ASSERT_TRUE(sim_WithNewRadio(map.pages, [] {
+            for (const double latitude : {50, 60, 50, 60}) {
+                driveTo(latitude, -10);
+                EXPECT_EQ(alarmMon_IsOn(), latitude == 60) << latitude;
+            }
+        })) << isTrunked;
+        gnssChip_SetPlace({60, -10});
+        ASSERT_TRUE(sim_WithSameRadio([] {
+            sim_RunFor(4000);
+            EXPECT_TRUE(alarmMon_IsOn());
+            driveTo(50, -10);
+            EXPECT_FALSE(alarmMon_IsOn());
+        })) << isTrunked;
+    }
 }
 
 TEST(GeoZone, RemembersItsZonesOverSwitchingOff) {
