@@ -247,6 +247,34 @@ TEST(Lines, TheEmergencyButtonCountsWhenItIsHeld) {
     }
 }
 
+// One under the seat, say, and one for whoever comes to help.
+TEST(Lines, ASilentEmergencyButtonShowsNothingUntilAnotherOneEndsItsCall) {
+    const auto buttons = [](Personality& pages) {
+        constexpr uint32_t STARTS_SILENT = 1, CANCELS = 2;
+        pages.set(ioLine_parameter1, EMERGENCY, 0, STARTS_SILENT);
+        pages.set(ioLine_function, UP, 0, INPUT_FN_EMERGENCY);
+        pages.set(ioLine_parameter1, UP, 0, CANCELS);
+    };
+    const FleetMemory<unsigned> starts;
+    const auto driver = [&] {
+        sim_RunFor(3000);
+        const bool isFirstStart = starts.records[0]++ == 0;
+        if (isFirstStart) {
+            tap(EMERGENCY, 1000);
+            EXPECT_TRUE(transmits());
+            tap(EMERGENCY, 1000);  // doesn't end it
+        }
+        EXPECT_TRUE(sysman_IsInEmergency());
+        EXPECT_EQ(simPanel_Text(), USER_HOME);
+        if (isFirstStart) eachStart_GoOff("ignition off 1000");
+        tap(UP, 1000);
+        sim_RunFor(2000);
+        EXPECT_FALSE(sysman_IsInEmergency());
+    };
+    sim_Fleet({{[&] { eachStart_Run(driver); }, buttons}});
+    EXPECT_EQ(starts.records[0], 2u);
+}
+
 // PTT arrives in the very tick in which they have stood still for long enough.
 TEST(Lines, WhoTalksAsTheyChooseAChannelDoesSoThere) {
     const auto wire = [](Personality& pages) {

@@ -130,6 +130,43 @@ TEST(Selcall, ReachesAUnitOrAGroupAndTellsWhoCalls) {
     });
 }
 
+TEST(Selcall, MayEndBehindTheCalledNumberWhereShorterCallsAreTaken) {
+    for (const bool takesShorter : {false, true}) {
+        const auto change = [takesShorter](Personality& pages) {
+            pages.set(selectiveCall_shorterCalls, 1, 0, takesShorter);
+            pages.set(selectiveCall_takesResets, 1, 0, 1);
+        };
+        const std::string called = takesShorter ? "r00000FF" : "";
+        const std::string reset = takesShorter ? "r06000FF" : "";
+        const std::string overheard = takesShorter ? "r00030FF12346" : "";
+        sim_PlayScript({ALL_TO_SELECTIVE,
+                        {{{"d012346"}}, 2000, {"", called, overheard}},
+                        {{{"d012346C"}}, 2000, {"", reset, overheard}}},
+                       change);
+    }
+}
+
+TEST(Selcall, TheToneThatOpensARepeaterGoesBeforeEachOver) {
+    const auto opens = [](Personality& pages) {
+        constexpr uint16_t TONE = 1;
+        pages.set(toneString_codes, TONE, 0, 7);
+        pages.set(channel_singleTone, SELECTIVE, 0, TONE);
+        pages.set(callTiming_singleToneMs, 1, 0, 300);
+        pages.set(profile_singleToneAllowed, CALLS_PROFILE, 0, 1);
+        pages.set(profile_identityOfAccessory, CALLS_PROFILE, 0, 1);
+    };
+    const ScriptStep talks = {{{"panel talk on"}}, 1500, {"p07"}};
+    const ScriptStep ends = {{{hasSent("7."), transmits(true), "panel talk off"}}, 1000, {"p08"}};
+    sim_PlayScript({ALL_TO_SELECTIVE,
+                    {{{recordTones}}, 0, {}},
+                    talks,
+                    ends,
+                    talks,
+                    ends,
+                    {{{isAtRest}}, 0, {}}},
+                   opens);
+}
+
 TEST(Selcall, RingsForTheSecondNumberOfAUnitAndEndsForTheThird) {
     const auto numbers = [](Personality& pages) {
         for (uint32_t place = 0; const uint32_t digit : {3, 5, 7, 9, 2}) {

@@ -262,6 +262,38 @@ TEST(StoredCall, TakesDigitsAlsoWhereTheChannelItselfSignalsByTones) {
     EXPECT_EQ(digitsIn(sim_Fleet({{caller, signalByTones}})), "123");
 }
 
+TEST(StoredCall, ForHelpAsAnIdentityAndToAContactIsOfDigitsWhereTheChannelSignalsByTones) {
+    constexpr uint16_t HELP = 1, IDENTITY = 2, DESK = 1, PLAIN_PROFILE = 1;
+    const auto withCalls = [](Personality& pages) {
+        signalByTones(pages);
+        for (uint32_t place = 0; place < 3; place++) {
+            pages.set(otherDigits_digits, HELP, place, 9);
+            pages.set(otherDigits_digits, IDENTITY, place, 7);
+            pages.set(toneDigits_digits, DESK, place, 4);
+        }
+        pages.set(channel_emergencyCall, SIMPLEX, 0, HELP);
+        pages.set(channel_identityCall, SIMPLEX, 0, IDENTITY);
+        pages.set(profile_identityBeforeSpeech, PLAIN_PROFILE, 0, 1);
+        pages.set(profile_identityOfAccessory, PLAIN_PROFILE, 0, 1);
+        scene_CallFromContacts(pages, 0, SIMPLEX, PRESET_SENDS_TONE_DIGITS, DESK);
+    };
+    const auto driver = [] {
+        sim_StartRadio();
+        sim_RunFor(2000);
+        SimController port;
+        port.ask("f20", 2000);
+        port.ask("f22", 2000);
+        panel_Do("talk on");
+        sim_RunFor(2000);
+        EXPECT_TRUE(rfBlock_OnAir().keyed);
+        panel_Do("talk off");
+        sim_RunFor(2000);
+        user_Chooses("Contacts/Base/Call");
+        sim_RunFor(3000);
+    };
+    EXPECT_EQ(digitsIn(sim_Fleet({{driver, withCalls}})), "999777444");
+}
+
 TEST(StoredCall, OfAChannelThatSignalsByTonesIsHeardAndEndsAsAnyOther) {
     Personality pages = pages_Default();
     signalByTones(pages);

@@ -207,6 +207,25 @@ TEST(TrunkedKeypad, BehindACallPttCallsItsPartyThoughAnotherCallWasMissedBefore)
     });
 }
 
+TEST(TrunkedKeypad, AnOwnContactMayBeATelephone) {
+    atBothSites([](const Site& site) {
+        site.meets({[](TrunkedRadio&) {
+            user_Chooses("My contacts");
+            user_Presses("right 2 right");
+            EXPECT_SHOWN("Number");
+            user_Presses("0 1 1 2 3 4 5 6 7 8 right");
+            EXPECT_SHOWN("My contacts / [A]", 5000);
+            user_Waits(1000);
+            user_Presses("right");
+            user_Chooses("Call");
+            EXPECT_SHOWN("A / End", 5000);
+            talk();
+        }});
+        EXPECT_TRUE(site.hasPrinted("for telephone 1")) << site.printed();
+        EXPECT_TRUE(site.hasPrinted("12345678")) << site.printed();
+    });
+}
+
 TEST(TrunkedKeypad, AMissedTelephoneIsCalledThatAndCannotBeCalledBack) {
     const Site site(MPT);
     site.meets({[&](TrunkedRadio&) {
