@@ -280,6 +280,27 @@ TEST(MptMessages, AStatusMayAskForThePosition) {
     });
 }
 
+// Whoever hasn't got the answer asks again, in the same words.
+TEST(MptMessages, EachQuestionForThePositionIsAnswered) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        constexpr struct {
+            const char *question, *answer;
+        } cases[] = {
+            {"send 810644C020C7440840040000", "data of format 0, 0A 10 02"},
+            {"send 810644C020C7440840180000", "data of format 0, 0C 10 07"},  // as in an alarm
+        };
+        for (const auto& row : cases) {
+            for (const size_t times : {1, 2, 3}) {
+                site.type(row.question);
+                EXPECT_TRUE(radio.awaitSite(site, row.answer, 5000, times)) << times;
+            }
+        }
+    };
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(dataOptions_reportsOn, SIM_MPT, 0, 1); });
+}
+
 // Each time the sender misses group calls for two seconds.
 TEST(MptMessages, WhatIsRepeatedForSomebodyAwayIsSoonRepeatedMoreRarely) {
     const struct {

@@ -226,9 +226,9 @@ Answer takeSegment(const MptReceived& message) {
     Answer answer = answerTo(bits, message.addrMatch & MPT_MATCH_OWN);
     if (answer != TAKEN) self.reception = {};
     if (!self.reception.isComplete()) return answer;
-    if (self.delivered && self.delivered->sender == sender && self.delivered->bits == bits) {
-        return self.delivered->answer;
-    }
+    const bool isRepeated =
+        self.delivered && self.delivered->sender == sender && self.delivered->bits == bits;
+    if (isRepeated && !asksForReport(bits)) return self.delivered->answer;
     if (!mpt_DeliverShortData(message)) answer = REFUSED;
     self.delivered = {sender, bits, answer};
     return answer;
