@@ -243,6 +243,74 @@ TEST(Hunting, ItRegistersAgainWhenAsked) {
     EXPECT_EQ(sites.first.timesPrinted("< RQR"), 2u);
 }
 
+// Its network may want to know the serial number, or take its time.
+TEST(Hunting, ItRegistersAlsoWhereItIsAskedSomethingFirst) {
+    const struct {
+        const char *question, *answer;
+    } cases[] = {
+        {"reply 8106 445F FFC8", "< SAMIS"},
+        {"reply 81FF CC40 1908", "< ACK"},
+        {"reply 81FF CC24 1910", "> ACKI"},
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.question);
+        const SimSite site("mpt");
+        site.type(row.question);
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitSite(site, row.answer));
+            site.type("send 81FF CC20 1900");  // it is registered
+            EXPECT_TRUE(arrives(radio, 5, 1000));
+        };
+        sim_TrunkedFleet(SIM_MPT, {part});
+    }
+}
+
+TEST(Hunting, ItLooksForASiteAnewWhereItsOwnSaysSo) {
+    const struct {
+        std::initializer_list<const char*> lines;
+        const char* trace;
+        uint16_t channel;
+    } cases[] = {
+        {{"send 8C91 A470 0800"}, "NoActConn", 21},                        // without its network
+        {{"send B091 A460 0000", "send B091 A460 0000"}, "PREF HUNT", 5},  // another channel's
+        {{"send 8109 6002 84B4"}, "PREF HUNT", 5},                         // for somebody's call
+        {{"send 8106 446C 0000"}, "PREF HUNT", 5},
+        {{"send 81BB 846C 15A0"}, "SING CH HUNT CH=0021", 21},  // the radio's group, to 21
+        {{"send 81BD 3C6C 15A0"}, nullptr, 5},                  // another one
+    };
+    for (const auto& row : cases) {
+        SCOPED_TRACE(&row - cases);
+        const TwoSites sites;
+        sites.run([&](TrunkedRadio& radio) {
+            for (const char* line : row.lines) sites.first.type(line);
+            radio.listen(3000);
+            EXPECT_TRUE(isInServiceOn(row.channel)) << radio.trace;
+            if (row.trace) {
+                EXPECT_TRUE(hasTraced(radio, {row.trace, " SVC MPT mode"}));
+            } else {
+                EXPECT_EQ(count(radio.trace, "HUNT"), 0u) << radio.trace;
+            }
+        });
+    }
+}
+
+// The network hasn't heard of who has come meanwhile.
+TEST(Hunting, ItRegistersAgainOnceItsSiteIsBackOnItsNetwork) {
+    constexpr const char *CUT_OFF = "send 8C91 A470 0800", *BACK = "send 8C91 A470 0000";
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(arrives(radio, 5));
+        for (const auto& [line, registrations] :
+             {std::pair{CUT_OFF, 2u}, {CUT_OFF, 2u}, {BACK, 3u}, {BACK, 3u}}) {
+            site.type(line);
+            radio.listen(3000);
+            EXPECT_TRUE(isInServiceOn(5)) << radio.trace;
+            EXPECT_EQ(site.timesPrinted("< RQR"), registrations) << site.printed();
+        }
+    };
+    sim_TrunkedFleet(SIM_MPT, {part});
+}
+
 TEST(Hunting, ItFollowsAVoteFromAWeakSiteIfItsPagesAllowIt) {
     const struct {
         bool isAllowed;
@@ -457,6 +525,33 @@ TEST(Hunting, OnAMixedSystemItChangesToTheProtocolOfTheSiteThatItFinds) {
     };
     sim_TrunkedFleet(SIM_MPT, {part}, mixProtocols);
     EXPECT_TRUE(digital.hasPrinted("is registered"));
+}
+
+TEST(Hunting, OnAMixedSystemItFollowsAVoteInEitherProtocol) {
+    const struct {
+        const char *kind, *vote;
+        unsigned number;
+        uint16_t channel;
+    } cases[] = {{"mpt", "vote 21", 2, 21}, {"dmr", "vote 105", 1, 105 | HUNT_KEY_SLOT_1}};
+    for (const auto& row : cases) {
+        SCOPED_TRACE(row.vote);
+        const SimSite own("mpt"), other(row.kind, row.number);
+        other.type("level -80");
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(arrives(radio, 5));
+            own.type("level -105");
+            radio.listen(2000);
+            for (int votes = 0; votes < 2; votes++) {  // each one tries one of the protocols
+                own.type(row.vote);
+                radio.listen(3000);
+            }
+            EXPECT_TRUE(isInServiceOn(row.channel)) << radio.trace;
+        };
+        sim_TrunkedFleet(SIM_MPT, {part}, [](Personality& pages) {
+            mixProtocols(pages);
+            movesByMargin(pages);
+        });
+    }
 }
 
 TEST(Hunting, OnAMixedSystemACallForHelpGoesOverToTheOtherProtocol) {

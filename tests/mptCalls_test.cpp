@@ -1159,6 +1159,65 @@ TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {
                  }});
 }
 
+// A site ends the calls of those who don't answer.
+TEST(MptCalls, WhoeverIsAskedWhetherHeIsThereSaysSo) {
+    const struct {
+        const char *question, *answer;
+    } cases[] = {
+        {"send on 37 8106 4457 FFC0", "37 < ACK   site to 1/200"},
+        {"send on 37 8106 4443 FFC0", "37 < ACK   site to 1/200"},
+        {"send on 37 81BB 8457 FFC0", "37 < ACK   site to 1/6000"},  // his group
+        {"send on 37 81BB 8C57 FFC0", nullptr},                      // another one
+        {"send on 37 8106 4C43 FFC0", nullptr},
+    };
+    SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        site.type("reply 81BB 8428 1900");  // all channels are taken
+        radio.listen(100);
+        panel_Do("talk on");
+        ASSERT_TRUE(radio.awaitSite(site, "1/6000, queued"));
+        radio.listen(500);
+        site.type("send 81BB 8440 1908");  // one is free: does the caller still wait?
+        EXPECT_TRUE(radio.awaitSite(site, "5 < ACK   1/200 to 1/6000"));
+        panel_Do("talk off");
+        radio.send("86");
+        radio.listen(3000);
+
+        talkBetween(radio, secondsNow(), secondsNow() + 2);
+        for (const auto& row : cases) {
+            radio.listen(1000);
+            site.skipPrinted();
+            site.type(row.question);
+            radio.listen(500);
+            EXPECT_TRUE(site.hasPrinted(row.answer ? row.answer : "> AHY")) << row.question;
+            EXPECT_EQ(site.hasPrinted("< "), row.answer != nullptr) << row.question;
+        }
+    };
+    sim_MptFleet(site, {part});
+}
+
+TEST(MptCalls, ASiteSaysHowLongCallsLastAndWhetherTalkersTellOfThemselves) {
+    const SimSite site("mpt");
+    const auto caller = [&](TrunkedRadio& radio) {
+        site.type("send 8891 A472 0814");  // 20 s, and nobody need say that he talks
+        radio.listen(1000);
+        panel_Do("talk on");
+        radio.listen(7000);
+        EXPECT_TRUE(simPanel_Text().starts_with("00:1")) << simPanel_Text();
+        panel_Do("talk off");
+        radio.listen(1000);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        ASSERT_NE(radio.await("c5"), "");
+        for (int i = 0; i < 4; i++) {
+            radio.listen(1500);
+            EXPECT_EQ(panel_Do("audio").text.substr(0, HEARS_37.size()), HEARS_37);
+        }
+    };
+    sim_MptFleet(site, {caller, member});
+    EXPECT_FALSE(site.hasPrinted("talks")) << site.printed();
+}
+
 TEST(MptCalls, AGrantOnTheChannelMovesTheCallAndChangesItsKind) {
     const SimSite site("mpt");
     const auto part = [&](TrunkedRadio& radio) {
