@@ -118,7 +118,7 @@ TEST(DmrSitePosition, AComputerWithAMapSaysWhetherACallForHelpConcernsItsRadio) 
         for (const auto& row : rows) {
             SCOPED_TRACE(&row - rows);
             site.type("locate all -43.6125 172.625 12 1");
-            EXPECT_EQ(radio.await("0a"), "0a00000c");
+            EXPECT_EQ(radio.await("0a"), "0a00010c");
             if (row.isFirst) radio.send(row.answer);
             site.type("call 999 emergency");
             EXPECT_EQ(radio.await("a5", 1000) != "", row.isFirst);
