@@ -353,7 +353,8 @@ void page_Reopen(PwWindow* window) {
     ScreenPage& page = page_Get(window);
     if (!page.hasRows) return;
     page.hasRows = false;
-    listQuery_SendClose(page.query.slot);
+    // What is still to come of the former list isn't for this one.
+    listQuery_SendClose(std::exchange(page.query.slot, LIST_NO_SLOT));
     page_OpenList(window, page.query.listType);
 }
 

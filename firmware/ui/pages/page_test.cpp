@@ -3,6 +3,7 @@
 
 #include "pers/core/persEvents.h"
 #include "pers/interface/callLogMessages.h"
+#include "pers/interface/channelMessages.h"
 #include "pers/interface/controllerMessages.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/modeMessages.h"
@@ -119,6 +120,36 @@ TEST(ListPage, OneThatAScrollKeyOpensNearItsEndIsFull) {
                 EXPECT_EQ(user_Presses("down"), shown);
                 user_Presses("left");
                 panel_Do("selector 5");
+            }
+        },
+        pages);
+}
+
+// The radio reaches its channel just as some rows of the list are under way.
+TEST(ListPage, OneThatBeginsAnewAmidItsFirstRowsHasNoneOfTheFormerList) {
+    Personality pages = pages_Default();
+    pages.set(display_pagesWrap, 0, 0, 0);
+    pages.set(conventionalHome_scroll, 0, 0, 0);
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_REPEATER);
+    user_WithRadio(
+        [] {
+            static TaskMessageHandler pers;
+            static int readsBefore;
+            pers = osTask_ExchangeHandler(TASK_ID_PERS, [](const TaskMessageBody& body) {
+                if (sim_As<ListReadRequest>(body) && readsBefore-- == 0) {
+                    ChannelName reached{.entry = ChannelEntry{SIM_DMR_REPEATER}, .position = 2};
+                    reached.senderUnit = reached.receiverUnit = baseLib_OwnUnitAddress();
+                    osMsg_Send(TASK_ID_UIMMI_ENGINE, reached);
+                }
+                pers(body);
+            });
+            for (int reads = 0; reads < 4; reads++) {
+                readsBefore = reads;
+                EXPECT_EQ(user_Presses("down"),
+                          "Channels / DMR direct / [DMR repeater] / Back  Select")
+                    << reads;
+                user_Presses("left");
+                user_Waits(500);
             }
         },
         pages);
