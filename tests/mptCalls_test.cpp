@@ -1,6 +1,7 @@
 // Speech calls at an MPT1327 site, as the radios' terminals and the site see them.
 #include <cinttypes>
 #include <random>
+#include <sstream>
 
 #include "pers/interface/audioMessages.h"
 #include "pers/interface/dialMessages.h"
@@ -1194,6 +1195,32 @@ TEST(MptCalls, WhoeverIsAskedWhetherHeIsThereSaysSo) {
         }
     };
     sim_MptFleet(site, {part});
+}
+
+// The radio then looks at others first. Who talks in that slot would be on any of their channels.
+TEST(MptCalls, WhoeverComesToACallAsItsSiteLosesItsNetworkTalksOnNoOtherChannel) {
+    for (const uint32_t ms : {50, 150, 250, 350}) {
+        const SimSite site("mpt");
+        const auto part = [&](TrunkedRadio& radio) {
+            radio.listen(1000);
+            radio.send("800100C70005");  // so that he misses the call's beginning
+            radio.listen(30);
+            site.type("call 6000");
+            radio.listen(ms);
+            site.type("send 8C91 A470 0800");
+            radio.listen(1500);
+            panel_Do("talk on");
+            radio.listen(3000);
+            panel_Do("talk off");
+        };
+        std::istringstream air(sim_MptFleet(site, {part}));
+        for (std::string line; getline(air, line);) {
+            const bool isOfSite = line.find("410.0625") != line.npos ||
+                                  line.find("410.4625") != line.npos ||
+                                  line.find("site") != line.npos;
+            EXPECT_TRUE(isOfSite) << ms << line;
+        }
+    }
 }
 
 TEST(MptCalls, ASiteSaysHowLongCallsLastAndWhetherTalkersTellOfThemselves) {

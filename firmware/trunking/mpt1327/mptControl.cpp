@@ -414,6 +414,8 @@ bool mpt_AsksSerialNumber(const MptFields& ahyc) {
 bool mpt_FollowLateGrant() {
     returnBehindRestart();
     if (!mpt_IsTimerRunning(MPT_TIMER_LATE_GRANT) || mpt_Received().answered) return false;
+    // The site may just have lost its network: then a hunt begins.
+    if (mpt_Received().rxKind == MPT_KIND_BCAST_REG_PARS) return false;
     if (osClock_Milliseconds() < self.lateMs) return false;
     const bool isHere = mpt_IsSameSite(self.grant.site, hunt_GetCurrentSystemNumber());
     const bool isFollowed = mpt_MatchAddresses(self.grant.gtcPfix, self.grant.gtcIdent1) != 0;
