@@ -10,6 +10,7 @@
 #include "sim/testing/mptRadios.h"
 #include "sim/testing/radioUser.h"
 #include "sim/testing/soak.h"
+#include "trunking/hunting/huntChannel.h"
 
 namespace {
 
@@ -216,6 +217,26 @@ TEST(MptMessages, OneThatDiversionsLeadInACircleEnds) {
     const auto diverted = [](TrunkedRadio& radio) {
         radio.send("870100C90000");  // to itself
         EXPECT_NE(radio.await("c7"), "");
+        listenUntil(radio, 25);
+    };
+    sim_MptFleet(site, {sender, diverted});
+}
+
+// The call was asked for later, but goes first.
+TEST(MptMessages, OneThatWaitsBehindACallInACircleHasItsOwnAnswer) {
+    const SimSite site("mpt");
+    const auto sender = [&](TrunkedRadio& radio) {
+        listenUntil(radio, 2);
+        site.type("level -140");
+        ASSERT_TRUE(radio.awaitUntil([] { return !hunt_IsInService(); }, 10'000));
+        radio.send("800100C90005");
+        radio.listen(300);
+        radio.dial("41");
+        site.type("level -70");
+        for (int answer = 0; answer < 2; answer++) EXPECT_EQ(radio.await("b4", 15'000), "b403");
+    };
+    const auto diverted = [](TrunkedRadio& radio) {
+        radio.send("870100C90000");  // to itself
         listenUntil(radio, 25);
     };
     sim_MptFleet(site, {sender, diverted});

@@ -247,8 +247,8 @@ void svcReq_OnRedirect(const RedirectRecord& redirect) {
     }
     if (callMgr_FollowDiversion() && sendAgain(record)) return;
     // Whoever was told of the diversion waits for the call to that party: it begins, and fails.
-    callMgr_PostEvent(TRUNK_EVENT_SETUP);
-    callMgr_PostEvent(TRUNK_EVENT_FAILED);
+    callMgr_OnEvent(TRUNK_EVENT_SETUP);
+    callMgr_OnEvent(TRUNK_EVENT_FAILED);
 }
 
 uint32_t callKind_BlockAlertBits(ReceivedBlockKind kind, uint16_t callFlags) {
