@@ -520,6 +520,25 @@ TEST(Scan, MakesWayForAChannelWhoseZoneHasNothingToScan) {
     });
 }
 
+TEST(Scan, GoesOnWithTheListOfTheZoneWhereItsUserChoosesAChannel) {
+    const auto change = [](Personality& pages) {
+        for (const SceneList list : {LIST_SCAN, LIST_WATCH})
+            pages.set(scanList_mode, list, 0, SCAN_LIST_MODE_WITH_CHANNEL_LIST);
+        scene_SetMembers(pages, LIST_WATCH, {MDC1200, REGION_A});
+    };
+    onRadio(change, [] {
+        start(LIST_SCAN);
+        scene_Carrier(REGION_A);
+        EXPECT_EQ(heardAfter(2000), "nothing");
+        choose(MDC1200);
+        EXPECT_EQ(heardAfter(2000), "Region A");
+        choose(REPEATER);  // also while somebody is heard
+        EXPECT_EQ(heardAfter(2000), "nothing");
+        scene_Carrier(SIMPLEX);
+        EXPECT_EQ(heardAfter(2000), "Simplex");
+    });
+}
+
 TEST(Scan, KeepsItsLastMemberAndPriorityChannelsThatMayNotBeDeleted) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, REPEATER, REGION_A});
