@@ -32,6 +32,7 @@
 #include "settings/zones.h"
 #include "sim/air/audioPage.h"
 #include "sim/board/buttons.h"
+#include "sim/board/pins.h"
 #include "sim/board/rfBlock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
@@ -1498,6 +1499,39 @@ TEST(Selcall, IsRepliedToWithoutTheStatusOfAnOrderWhoseReplyWasGivenUp) {
             {{{CALL_B}}, 6000, {"r00030FF12346-12346", CALLED, OVERHEARD + " r00030FF12346-12346"}},
         },
         obeysOrders);
+}
+
+TEST(Selcall, SwitchesAnOutputBehindItsDelay) {
+    const auto isOn = [](bool on) {
+        return [on] {
+            constexpr uint32_t HORN_PIN = 37;
+            EXPECT_EQ(pins_Shown(HORN_PIN), on);
+        };
+    };
+    const auto obeys = [](Personality& pages) {
+        constexpr uint16_t HORN_LINE = 5, REMOTE_OUTPUT = 26;
+        obeyAllLevels(pages);
+        pages.set(callLevel_service, 0, 0, SERVICE_WORD_OUTPUT_ON);  // of the digits 6 and 7
+        pages.set(callLevel_service, 1, 0, SERVICE_WORD_OUTPUT_OFF);
+        pages.set(selectiveCall_outputDelaySeconds, 1, 0, 3);
+        pages.set(ioLine_function, HORN_LINE, 0, REMOTE_OUTPUT);
+    };
+    const auto order = [](const std::string& digit) {
+        return ScriptStep{{{CALL_B + digit}},
+                          3000,
+                          {"", "r020000" + digit + "12345", "r000300" + digit + "12346-12345"}};
+    };
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            order("6"),
+            {{{}, {isOn(false)}}, 2000, {}},
+            {{{}, {isOn(true)}}, 0, {}},
+            order("7"),
+            {{{}, {isOn(true)}}, 2000, {}},
+            {{{}, {isOn(false)}}, 0, {}},
+        },
+        obeys);
 }
 
 TEST(Selcall, IsAnsweredByPttAmidItsLastToneToo) {
