@@ -986,6 +986,27 @@ TEST_P(AtASite, AGroupMayStandForATextToDial) {
         });
 }
 
+// Else a network would send that group's calls to other sites alone.
+TEST(AtADmrSite, TheSystemIsToldOfTheCurrentGroupThoughTheRadioFollowsNoOther) {
+    SimSite site("dmr");
+    const auto part = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        EXPECT_TRUE(site.hasPrinted("2001 attaches to 101"));
+        radio.listen(5000);
+        simPanel_Press("down");
+        EXPECT_TRUE(radio.awaitSite(site, "2001 attaches to 102"));
+        for (int i = 0; i < 2; i++) simPanel_Press("down");  // a unit
+        radio.listen(10'000);
+        EXPECT_EQ(site.timesPrinted("attaches to"), 2u) << site.printed();
+    };
+    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+        pages.set(numbering_sendsGroups, SIM_DMR, 0, 2);
+        pages.set(numbering_groupsForm, SIM_DMR, 0, 1);
+        pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
+        for (const uint16_t scanned : {2, 3, 4}) pages.set(selection_chosen, scanned, 0, 0);
+    });
+}
+
 TEST(AtAnMptSite, TheSystemIsToldOfTheGroupUntilTheRadioGoesOff) {
     const struct {
         const char* name;

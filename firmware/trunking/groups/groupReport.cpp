@@ -194,12 +194,14 @@ void onFarewellResult(TrunkActivityResult result) {
 
 bool gas_OnSlotGranted() {
     const bool compares = std::exchange(self.compareWithLast, false);
-    if (!isMpt() && !callMgr_GasAllowed()) {
+    const GasRequest request = isMpt() ? currentRegistration() : followedGroups();
+    // The standard's form can't say that there is none.
+    const bool isUnsayable = request.count == 0 && hunt_IsGroupsFormOne();
+    if (!isMpt() && (isUnsayable || !callMgr_GasAllowed())) {
         self.notRequired = true;
         self.pending = false;
         return false;
     }
-    const GasRequest request = isMpt() ? currentRegistration() : followedGroups();
     self.notRequired = compares && gas_ListsEqual(request, self.lastSent);
     if (self.notRequired) return false;
     self.lastSent = request;

@@ -49,18 +49,21 @@ TrkAddresses followedBy(const SelectionList& list, uint8_t index, bool onlyNow) 
                                                   : TrkAddresses{};
 }
 
-SelectionAddressRecord recordOf(const SelectionEntry& entry, const TrkRangeInfo& range) {
+// The system has to know where the user's current group is, whatever its entry says.
+SelectionAddressRecord recordOf(const SelectionList& list, uint8_t index,
+                                const TrkRangeInfo& range) {
+    const SelectionEntry& entry = list.entries[index];
+    const bool counts = entry.countFlag || index == selList_EffectiveIndex(list);
     GroupOrigin origin = entry.isFixed() ? GROUP_FIXED : GROUP_OF_USER;
     if (entry.kind & SEL_KIND_ADDRESS) origin = GROUP_OF_SYSTEM;
     const TrunkAddress address = trunkAddr_Join(range.address);
-    return {address.scheme,   address.value,       origin, (entry.flags & SEL_CHOSEN_EXTRA) != 0,
-            range.individual, entry.countFlag != 0};
+    return {address.scheme,   address.value, origin, (entry.flags & SEL_CHOSEN_EXTRA) != 0,
+            range.individual, counts};
 }
 
 SelectionAddressRecord firstRecordOf(const SelectionList& list, uint8_t index) {
     const TrkAddresses addresses = followedBy(list, index, false);
-    return addresses.empty() ? SelectionAddressRecord{}
-                             : recordOf(list.entries[index], addresses[0]);
+    return addresses.empty() ? SelectionAddressRecord{} : recordOf(list, index, addresses[0]);
 }
 
 constexpr uint8_t CHOICE = SEL_CHOSEN | SEL_CHOSEN_EXTRA;
@@ -218,7 +221,7 @@ HuntAddressList selList_ExpandAll(const SelectionList& list, bool usableOnly) {
     HuntAddressList all{static_cast<HuntListedAddress*>(osHeap_Calloc(count, sizeof *all.entries))};
     for (uint8_t i = 0; i < list.count; i++) {
         for (const TrkRangeInfo& range : followedBy(list, i, usableOnly)) {
-            all.entries[all.count++] = recordOf(list.entries[i], range);
+            all.entries[all.count++] = recordOf(list, i, range);
         }
     }
     return all;

@@ -191,11 +191,14 @@ bool hunt_HasKind1Address(uint32_t address) {
     });
 }
 
+// The current group may have an entry of its own as well.
 bool hunt_GetSingleFlagged(TrunkAddress* address) {
-    if (std::ranges::count_if(self.addresses, &HuntListedAddress::flag) != 1) return false;
     const auto group = std::ranges::find_if(self.addresses, &HuntListedAddress::flag);
+    if (group == std::end(self.addresses)) return false;
     *address = {group->scheme, group->address};
-    return true;
+    return std::ranges::none_of(self.addresses, [&](const HuntListedAddress& other) {
+        return other.flag && other.address != group->address;
+    });
 }
 
 // --- Remembered over a restart
