@@ -243,6 +243,11 @@ TEST(Bluetooth, OnlyAPairedCallerIsLetInWithoutAQuestion) {
     pages.set(bluetooth_mode, 0, 0, BT_MODE_TAKES_CALLS);
     EXPECT_TRUE(sim_WithNewRadio(pages, [] {
         panel("bt near Laptop", 2000);
+        panel("bt connect Laptop");
+        EXPECT_TRUE(simPanel_WaitFor("Pair with")) << simPanel_Text();
+        panel("bt drop Laptop");  // it has waited for long enough
+        simPanel_Press("right");
+        EXPECT_TRUE(simPanel_WaitFor("Could not")) << simPanel_Text();
         for (const std::string key : {"left", "right"}) {
             panel("bt connect Laptop");
             EXPECT_TRUE(simPanel_WaitFor("Pair with")) << simPanel_Text();

@@ -74,6 +74,12 @@ void onAccepted(BtDeviceAddress address, const BtResult& result) {
     bt_RejectConnection(address, BT_REJECT_NO_RESOURCES);
 }
 
+// Its user has taken his time, and the device may have gone.
+void onAnswered(BtDeviceAddress address, const BtResult& result) {
+    if (!result.ok) btMgr_ReportStatus(BT_NEWS_FAILED, address);
+    onAccepted(address, result);
+}
+
 void onCall(const BtReply& call) {
     const BtDeviceRecord* device = bt_DeviceSeen(call.address, call.name);
     if (device->paired) {
@@ -205,7 +211,7 @@ bool btMgr_AnswerCaller(bool accept) {
     const BtDeviceAddress caller = std::exchange(self.caller, 0);
     if (caller == 0) return false;
     if (accept) {
-        bt_AcceptConnection(onAccepted, caller);
+        bt_AcceptConnection(onAnswered, caller);
     } else {
         bt_RejectConnection(caller, BT_REJECT_UNACCEPTABLE);
     }
