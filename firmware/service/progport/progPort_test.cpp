@@ -212,6 +212,12 @@ TEST(ProgPort, ABlankRadioTakesADatabaseByHand) {
         {"x03000000000105", "{C12}\r>"},
         {"e", ">"},
         {"r03", "03000878563412A107A3A4F2\r>"},
+        // Two take the values that their neighbours had.
+        {"b", ">"},
+        {"x03000000000203", ">"},
+        {"cs03000001", ">"},
+        {"e", ">"},
+        {"r03", "03000878563412A1A107A4F4\r>"},
         {"te", ">"},
         {"zz", "{E01-}\r>"},
     };
