@@ -467,11 +467,50 @@ TEST(TrunkedKeypad, WhoeverLosesHisSiteAmidACallBetweenTwoTalksToHisPartnerBehin
                 talk();
                 user_Presses("left");
             };
-            site.meets({driver, base, colleague}, [&](Personality& pages) {
-                pages.set(trunkedHome_holdSeconds, site.system.system, 0, 10);
-            });
+            site.meets({driver, base, colleague},
+                       [&](Personality& pages) { pages.set(trunkedHome_holdSeconds, 0, 0, 10); });
         });
     }
+}
+
+// PTT calls nobody else there.
+TEST(TrunkedKeypad, WhereTheHomeScreenIsTheLastCallThatOutlastsCallsOfOthersAndTheNight) {
+    atBothSites([](const Site& site) {
+        const FleetMemory<unsigned> starts;
+        const auto driver = [&] {
+            if (starts.records[0]++ == 0) {
+                EXPECT_TRUE(simPanel_WaitFor("Groups  Menu", 15'000));
+                user_Waits(3000);
+                user_Presses(site.system.keysOfBase);
+                EXPECT_SHOWN("Base / End", 8000);
+                user_Waits(1000);
+                user_Presses("left");
+                EXPECT_SHOWN("Reject  Answer", 20'000);
+                user_Presses("right");
+                EXPECT_SHOWN("/ End");
+                user_Waits(1000);
+                user_Presses("left");
+                user_Waits(10'000);
+                EXPECT_EQ(simPanel_Text(), "Last call / Base / Groups  Menu");
+                eachStart_GoOff("ignition off 15000");
+            }
+            EXPECT_SHOWN("Last call / Base / Groups  Menu", 20'000);
+        };
+        const auto base = [](TrunkedRadio&) {
+            EXPECT_SHOWN("Reject  Answer", 30'000);
+            user_Presses("right");
+            EXPECT_SHOWN("Last caller", 10'000);
+            user_Waits(2000);
+            user_Presses("talk");
+            user_Waits(30'000);
+        };
+        const auto change = [&](Personality& pages) {
+            sim_PutIntoSystem(pages, site.system.system);
+            pages.set(trunkedHome_style, 0, 0, HOME_STYLE_LAST_CALL);
+        };
+        sim_Fleet(
+            {{[&] { eachStart_Run(driver); }, change}, sim_TrunkedRadio(site.system.system, base)});
+    });
 }
 
 TEST(TrunkedKeypad, WhoeverWasSwitchedOffAmidACallTalksToHisGroupBehindTheNextEngineStart) {

@@ -7,6 +7,7 @@
 #include "platform/osClock.h"
 #include "ui/engine/uiRequests.h"
 #include "ui/engine/uiState.h"
+#include "ui/home/homeContent.h"
 #include "ui/screens/screen.h"
 
 namespace {
@@ -216,7 +217,8 @@ void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
     self.last.number[sizeof self.last.number - 1] = '\0';
 }
 bool uiState_LastCallIsForSeconds() {
-    return uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
+    return uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY &&
+           uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
 }
 
 bool uiState_UnitHasStoredDial() { return self.askedToCallBack[0] != '\0'; }
