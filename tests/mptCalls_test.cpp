@@ -1102,46 +1102,27 @@ TEST(MptCalls, WhoeverHasBeenElsewhereSinceHisGroupsCallIsWithinReachAtOnce) {
 
 // Whoever comes out of a long tunnel would else talk to his group in place of his partner.
 TEST(MptCalls, WhoeverTalksOutOfReachComesBackToHisPartner) {
-    const SimSite site("mpt");
-    const auto drives = [](TrunkedRadio& radio) {
-        radio.send("B741");
-        listenUntil(radio, 3);
-        panel_Do("away on");
-        talkBetween(radio, 4, 5);
-        talkBetween(radio, 12, 13);
-        EXPECT_TRUE(toldUntil(radio, 29).ends_with("a60100c801"));  // there may be another site
-        listenUntil(radio, 45);
-        panel_Do("away off");
-        listenUntil(radio, 51);
-        EXPECT_TRUE(panelSays("audio", HEARS_37));
-    };
-    const auto partner = [](TrunkedRadio& radio) {
-        answerCall(radio);
-        for (const double begin : {12, 28, 44}) talkBetween(radio, begin, begin + 8);
-    };
-    sim_MptFleet(site, {drives, partner});
-}
-
-// Else he would wait for that partner's words, deaf to all others.
-TEST(MptCalls, WhoeverComesBackBehindHisPartnersEndHearsHisGroupSoon) {
-    const SimSite site("mpt");
-    const auto drives = [](TrunkedRadio& radio) {
-        radio.send("B741");
-        listenUntil(radio, 3);
-        panel_Do("away on");
-        talkBetween(radio, 4, 5);
-        listenUntil(radio, 38);
-        panel_Do("away off");
-        listenUntil(radio, 43);
-        EXPECT_TRUE(panelSays("audio", HEARS_37));
-    };
-    const auto partner = [](TrunkedRadio& radio) {
-        answerCall(radio);
-        listenUntil(radio, 16);
-        radio.send("86");
-        talkBetween(radio, 41, 45);
-    };
-    sim_MptFleet(site, {drives, partner});
+    for (const double back : {45, 39}) {  // amid the other one's words, or while he takes breath
+        SCOPED_TRACE(back);
+        const SimSite site("mpt");
+        const auto drives = [&](TrunkedRadio& radio) {
+            radio.send("B741");
+            listenUntil(radio, 3);
+            panel_Do("away on");
+            talkBetween(radio, 4, 5);
+            talkBetween(radio, 12, 13);
+            EXPECT_TRUE(toldUntil(radio, 29).ends_with("a60100c801"));  // there may be another site
+            listenUntil(radio, back);
+            panel_Do("away off");
+            listenUntil(radio, 51);
+            EXPECT_TRUE(panelSays("audio", HEARS_37));
+        };
+        const auto partner = [](TrunkedRadio& radio) {
+            answerCall(radio);
+            for (const double begin : {12, 28, 44}) talkBetween(radio, begin, begin + 8);
+        };
+        sim_MptFleet(site, {drives, partner});
+    }
 }
 
 TEST(MptCalls, TheDispatcherCallsClearsAndBroadcasts) {

@@ -412,17 +412,11 @@ bool hasLeftSite() {
     return isLong && !isInReach;
 }
 
-// Whoever comes back to a partner who may still talk would else be deaf to all others meanwhile.
-bool findsNoPartner() {
-    const bool looksForHim = self.call.mayBeAnothers && mpt_Grant().gtcMatch == MPT_MATCH_OWN;
-    return looksForHim && !mpt_IsReceptionEnabled() && self.call.listensTicks >= TICKS_PER_SECOND;
-}
-
 void onSilence() {
     MptTrafficState& call = self.call;
     const bool isOfGroup = isJustMember() || (hasCalledGroup() && !isEmergency());
     const bool isGone = hasLeftSite();
-    if (isGone || findsNoPartner()) call.idleCountdown = 1;
+    if (isGone) call.idleCountdown = 1;
     const bool mayBeElsewhere = isGone ? isOfGroup : mayHaveMissedEnd();
     if (mayBeElsewhere) call.idleCountdown = std::min(call.idleCountdown, RETURN_TICKS);
     if (!hasRunOut(call.idleCountdown)) return;
