@@ -456,6 +456,24 @@ TEST(Selcall, IsRepeatedIfItsAnswerMayBeForACallThatItHasMet) {
         });
 }
 
+// The repeater still sends behind his words, which is no call of others.
+TEST(Selcall, GoesOutOnceBehindItsCallersWordsOverARepeater) {
+    const SimSite repeater("analog");
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{"f91"}}, 1000, {"p07"}},
+            {{{"f90"}}, 300, {"p08"}},
+            {{{CALL_B}}, 12'000, {"p1C1", CALLED, OVERHEARD + " r00030FF12346-12346"}},
+        },
+        [](Personality& pages) {
+            pages.set(channel_receiveHz, SELECTIVE, 0, 440'200'000);
+            pages.set(channel_transmitHz, SELECTIVE, 0, 430'200'000);
+            answerCalls(pages);
+            pages.set(profile_retries, CALLS_PROFILE, 0, 2);
+        });
+}
+
 TEST(Selcall, IsAnsweredByWhoeverTalksSoonerThanBefore) {
     const std::string identity = "r00030FF12346-12346";
     std::vector<ScriptStep> steps{ALL_TO_SELECTIVE};

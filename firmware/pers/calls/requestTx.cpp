@@ -52,12 +52,13 @@ bool wasSpeechHeard() {
     return endedMs - chanLevel_HeardMs() > SHORTEST_SPEECH_MS;
 }
 
+bool isSimplex() { return dbGet_IsSimplex(callSess_Current(SESSION_LOCAL)->request.channel); }
+
 bool wasAnybodyHeard() {
     const uint64_t beganMs = chanLevel_HeardMs();
     if (beganMs <= self.offAirMs) return false;
     if (wasSpeechHeard()) return true;
-    const bool isSimplex = dbGet_IsSimplex(callSess_Current(SESSION_LOCAL)->request.channel);
-    return beganMs != self.tonesMs && (isSimplex || beganMs - self.offAirMs > TAIL_BEGINS_MS);
+    return beganMs != self.tonesMs && (isSimplex() || beganMs - self.offAirMs > TAIL_BEGINS_MS);
 }
 bool isSpokenTo() { return !chanLevel_IsHeld() && wasAnybodyHeard(); }
 
@@ -126,7 +127,8 @@ bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
 void reqTx_OnAnswer(const CallAnswer& answer) {
     if (!reqTx_IsWaitingAnswer()) return;
     // Of two calls that overlap the called radio hears one, and both callers hear its answer.
-    const bool isDoubtful = sigTx_WasOverCall() && self.repeats < self.mostRepeats;
+    // Behind a repeater its tail would count as such a call.
+    const bool isDoubtful = sigTx_WasOverCall() && isSimplex() && self.repeats < self.mostRepeats;
     if (isDoubtful && !std::exchange(self.hasDoubted, true)) return;
     txSeq_Succeed(&answer);
 }
