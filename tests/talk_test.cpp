@@ -211,12 +211,29 @@ TEST(Talk, HandsFreeWordsToANeighbourCoverNobody) {
         panel_Do("carrier 440.1 -70");
         sim_RunFor(1000);
         panel_Do("speak on");
-        sim_RunFor(3300);
+        sim_RunFor(3000);
         EXPECT_FALSE(rfBlock_OnAir().keyed);
         panel_Do("carrier off");
-        sim_RunFor(200);
-        EXPECT_TRUE(rfBlock_OnAir().keyed) << "he still speaks, perhaps his answer";
+        sim_RunFor(1500);
+        EXPECT_TRUE(rfBlock_OnAir().keyed) << "he still speaks";
     }));
+}
+
+// Else they would cover each other's answers.
+TEST(Talk, HandsFreeOfTwoWhoAnswerTooSoonOneBegins) {
+    const auto answers = [](uint32_t beginsMs, bool first) {
+        return [=] {
+            start(PLAIN);
+            runUntil(beginsMs);
+            panel_Do("speak on");
+            runUntil(RELEASED_MS + 1500);
+            EXPECT_EQ(rfBlock_OnAir().keyed, first);
+        };
+    };
+    const auto change = [](Personality& pages) { pages.set(voiceKeying_atStart, 0, 0, 1); };
+    sim_Fleet({{[] { talk(PLAIN); }, change},
+               {answers(PRESSED_MS + 300, true), change},
+               {answers(PRESSED_MS + 700, false), change}});
 }
 
 // Of another crew on his frequency he hears nothing. Where he hears somebody he knows.

@@ -1095,10 +1095,10 @@ TEST(TrunkedKeypad, HandsFreeNobodyTalksOverHisGroup) {
             user_Does("speak off");
             user_Waits(1100);
             user_Does("speak on");  // he answers a moment too soon
-            user_Waits(1000);
+            user_Waits(1500);
             EXPECT_TRUE(callMgr_HoldFlag());
             user_Does("speak off");
-            user_Waits(1400);
+            user_Waits(900);
             user_Does("speak on");
             user_Waits(500);
             EXPECT_TRUE(callMgr_HoldFlag());

@@ -17,9 +17,8 @@
 namespace {
 
 constexpr uint16_t LOWEST_LEVEL = 6, HIGHEST_LEVEL = 18;  // the lower, the more sensitive
-constexpr uint32_t REPEAT_MS = 1000;                      // behind a refusal
-constexpr uint32_t WAIT_MS = 100;                         // while others talk
-constexpr uint32_t NO_SPEECH_MS = 300;                    // from the detector's start on
+constexpr uint32_t REPEAT_MS = 1000;
+constexpr uint32_t NO_SPEECH_MS = 300;  // from the detector's start on
 constexpr int ERROR_OPERATION = 476;
 
 enum DetectorState : uint8_t { DETECTOR_OFF, DETECTOR_LISTENS, DETECTOR_HEARS };
@@ -93,10 +92,6 @@ void dspDet_SetLevel(const VoiceDetectorLevel& message) {
 
 void dspDet_ArmRepeat() {
     if (self.cp.state != DETECTOR_OFF) osTimer_Start(self.cp.repeat, REPEAT_MS);
-}
-
-void waitForOthers() {
-    if (self.cp.state == DETECTOR_HEARS) osTimer_Start(self.cp.repeat, WAIT_MS);
 }
 
 void dspDet_OnRepeatTick() {
@@ -249,10 +244,9 @@ void dspDet_OnRequest(const DetectorRequest& request) {
     }
 }
 
-void dspDet_WaitForOthers() { osMsg_Call<waitForOthers>(TASK_ID_CP); }
+void dspDet_AskAgain() { tellCp(CP_MSG_VOICE_DETECTOR_REPEAT); }
 void dspDet_OnRepeatTimer(const TalkKeyEnded& ended) {
-    if (self.pers.isEnabled && ended.source == TALK_KEY_HEADSET)
-        tellCp(CP_MSG_VOICE_DETECTOR_REPEAT);
+    if (self.pers.isEnabled && ended.source == TALK_KEY_HEADSET) dspDet_AskAgain();
 }
 
 void dspDet_PostIndication(bool speaks) {

@@ -24,6 +24,6 @@ void dspDet_Resume();
 void dspDet_OnLevelRange(const VoiceLevelRange& range);
 void dspDet_OnStatus(const VoiceDetectorReport& report);
 void dspDet_OnRequest(const DetectorRequest& request);
-void dspDet_WaitForOthers();                           // a voice that goes on asks again soon
+void dspDet_AskAgain();                                // a second later, if he still speaks
 void dspDet_OnRepeatTimer(const TalkKeyEnded& ended);  // a voice that was refused asks again
 void dspDet_PostIndication(bool speaks);

@@ -99,7 +99,7 @@ bool isSomebodyHeard() {
 
 // Each word to a neighbour would cover whoever is heard.
 void onVoiceBegins() {
-    if (isSomebodyHeard()) return dspDet_WaitForOthers();
+    if (isSomebodyHeard()) return dspDet_AskAgain();
     dspDet_PostIndication(true);
 }
 

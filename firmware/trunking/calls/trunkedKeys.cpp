@@ -401,7 +401,7 @@ void txKey_PostReleaseToSignalling() { osMsg_Call<txKey_ReleaseToSignalling>(TAS
 // Hands-free, he speaks to his neighbour while another one talks in the call.
 void txKey_RequestSource2() {
     if (txKey_IsBarred(TALK_KEY_HEADSET) || !callPhase_IsConnected(tcfg_GetCallPhase())) return;
-    if (emerg_OthersTalk()) return dspDet_WaitForOthers();
+    if (emerg_OthersTalk()) return dspDet_AskAgain();
     if (!emerg_IsTransmitting()) txKey_Request(TALK_KEY_HEADSET, TX_KEY_OF_RADIO);
 }
 
