@@ -474,6 +474,25 @@ TEST(Selcall, GoesOutOnceBehindItsCallersWordsOverARepeater) {
         });
 }
 
+// It meets none, though one has hardly ended.
+TEST(Selcall, ThatWaitsForTheEndOfOthersGoesOutOnce) {
+    const std::string answer = "r00030FF12346-12346", byC = "d012346-12347";
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {}, {byC}}, 3080, {"r00030FF12346-12347", "r00000FF12347"}},
+            {{{CALL_B}},
+             12'000,
+             {answer + " p1C1", OVER + CALLED, "p1C1 " + OVERHEARD + " " + answer}},
+        },
+        [](Personality& pages) {
+            answerCalls(pages);
+            pages.set(profile_retries, CALLS_PROFILE, 0, 2);
+            pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+            pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+        });
+}
+
 TEST(Selcall, IsAnsweredByWhoeverTalksSoonerThanBefore) {
     const std::string identity = "r00030FF12346-12346";
     std::vector<ScriptStep> steps{ALL_TO_SELECTIVE};
