@@ -1007,6 +1007,35 @@ TEST(AtADmrSite, TheSystemIsToldOfTheCurrentGroupThoughTheRadioFollowsNoOther) {
     });
 }
 
+TEST(AtADmrSite, TheSystemIsToldOfAGroupThatItHadBeforeTheRadioRegisteredWithAnotherOrNone) {
+    constexpr struct {
+        unsigned away;  // rows of the list, to another group or a unit
+        uint32_t ms;    // until the radio registers
+    } rows[] = {{1, 300}, {2, 5000}};
+    for (const auto& row : rows) {
+        SCOPED_TRACE(row.away);
+        SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            radio.listen(5000);
+            simPanel_Press("down");
+            EXPECT_TRUE(radio.awaitSite(site, "2001 attaches to 102"));
+            for (unsigned i = 0; i < row.away; i++) simPanel_Press("down");
+            radio.listen(row.ms);
+            site.type("reregister");
+            radio.listen(10'000);
+            for (unsigned i = 0; i < row.away; i++) simPanel_Press("up");
+            EXPECT_TRUE(radio.awaitSite(site, "2001 attaches to 102", 5000, 2)) << site.printed();
+        };
+        sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+            pages.set(numbering_sendsGroups, SIM_DMR, 0, 2);
+            pages.set(numbering_groupsForm, SIM_DMR, 0, 1);
+            pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
+            for (const uint16_t scanned : {2, 3, 4}) pages.set(selection_chosen, scanned, 0, 0);
+        });
+    }
+}
+
 TEST(AtAnMptSite, TheSystemIsToldOfTheGroupUntilTheRadioGoesOff) {
     const struct {
         const char* name;

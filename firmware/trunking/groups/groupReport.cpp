@@ -319,6 +319,7 @@ void gas_OnRegistration(bool carriedGroups) {
                        (sends != GROUPS_NOT_TOLD && !self.requested);
     self.requested |= carriedGroups || isDue;
     self.failures = 0;
+    if (carriedGroups || isDue) self.lastSent = {};  // the system begins anew
     if (carriedGroups) return gas_OnResult(TRUNK_ACTIVITY_DONE);
     if (isDue) gas_ScheduleRetry(false, SOON_MS);
 }
