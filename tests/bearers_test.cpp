@@ -363,8 +363,8 @@ TEST(Bearers, ATerminalHearsThatItsTelephoneCallStands) {
         const char *dialled, *number, *gateway;
     } rows[] = {{SIM_DMR, "0112345", "pstn:12345", "fffec0"},
                 {SIM_DMR, "0212345", "pabx:12345", "fffec1"},
-                {SIM_MPT, "012345678", "pstn:12345678", "001fa5"},
-                {SIM_MPT, "1234", "pabx:1234", "001fa6"}};
+                {SIM_MPT, "012345678", "pstn:12345678", "011fa5"},
+                {SIM_MPT, "1234", "pabx:1234", "011fa6"}};
     for (const auto& row : rows) {
         const auto test = [&](Scene& scene) {
             const std::string party = row.gateway + std::string("0000");

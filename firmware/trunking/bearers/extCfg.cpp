@@ -180,13 +180,14 @@ TrunkAddress extAddr_Number(const ApiAddress& address) {
 }
 
 TrunkAddress extAddr_NumberOrGateway(const ApiAddress& address) {
-    TrunkAddress number = extAddr_Number(address);
-    if (address.scheme == SCHEME_PSTN) {
-        number.value = self.isMpt ? uint32_t{MPT_IDENT_PSTN} : DMR_GATEWAY_PSTN;
-    } else if (address.scheme == SCHEME_PABX) {
-        number.value = self.isMpt ? uint32_t{MPT_IDENT_PABX} : DMR_GATEWAY_PABX;
+    const bool isPstn = address.scheme == SCHEME_PSTN;
+    if (!isPstn && address.scheme != SCHEME_PABX) return extAddr_Number(address);
+    if (!self.isMpt) {
+        return {hunt_GetNumberingScheme(), isPstn ? DMR_GATEWAY_PSTN : DMR_GATEWAY_PABX};
     }
-    return number;
+    TrunkAddressParts gateway = trunkAddr_Split(hunt_GetOwnTrunkAddress());
+    gateway.ident = isPstn ? MPT_IDENT_PSTN : MPT_IDENT_PABX;
+    return trunkAddr_Join(gateway);
 }
 
 ApiAddress extAddr_Own() {
