@@ -1126,6 +1126,17 @@ TEST(TrunkedKeypad, ACallThatIsDivertedInACircleFails) {
         EXPECT_FALSE(simPanel_WaitFor("Call diverted", 2000)) << simPanel_Text();
     };
     Site(MPT).meets({caller, diverting("*41*42"), diverting("*41*41")});
+
+    const auto computer = [](TrunkedRadio&) {
+        SimApplication application;
+        user_Waits(2000);
+        application.dial("dmr-unit:2002");
+        EXPECT_SHOWN("Call diverted");
+        EXPECT_SHOWN("Not reached / Unit 2003", 10'000);
+        user_Waits(500);
+        EXPECT_SHOWN("Not reached / Unit 2003", 0);
+    };
+    Site(DMR).meets({computer, diverting("*41*2003"), diverting("*41*2002")});
 }
 
 TEST(TrunkedKeypad, WhoeverPressesSendTwiceCallsOnce) {

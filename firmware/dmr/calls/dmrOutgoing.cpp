@@ -420,9 +420,9 @@ void onDiverted(const DmrUdt& udt, const TrunkAddressBlock& party) {
     }
     const uint32_t ofGroups =
         dmrSys_ProtocolLevel() > 1 ? DMR_GATEWAY_GROUP : DMR_GATEWAY_OLD_GROUP;
+    succeed(TRUNK_EVENT_DIVERTED);
     hunt_SendCallMgrListEntry(dmrReq_ServiceCode(request().serviceKind), party,
                               udt.source == ofGroups);
-    succeed(TRUNK_EVENT_DIVERTED);
 }
 
 TrunkDataBlock polledData(const DmrUdt& udt) {

@@ -328,14 +328,17 @@ void failSetUp(const CallControlRecord& record) {
         result = TERM_RESULT_UNREACHABLE;
     }
     const TrunkAddressBlock target = extAddr_ToTrunk(record.forwardedTo);
-    if (record.event == EXT_EVENT_DIVERTED && target.form != TRUNK_FORM_NONE) {
-        hunt_SendCallMgrListEntry(1, target, extAddr_IsGroupLike(record.forwardedTo.scheme));
+    const bool isDiverted = record.event == EXT_EVENT_DIVERTED && target.form != TRUNK_FORM_NONE;
+    if (isDiverted) {
         event = TRUNK_EVENT_DIVERTED;
     } else {
         hunt_SendCallMgrIndicationC(TERM_CLASS_CALL, result, hunt_GetOwnTrunkAddress(),
                                     extAddr_NumberOrGateway(self.current.party));
     }
     hunt_SendCallMgrEvent(event);
+    if (isDiverted) {
+        hunt_SendCallMgrListEntry(1, target, extAddr_IsGroupLike(record.forwardedTo.scheme));
+    }
     extCall_GoToState(EXT_CALL_IDLE);
 }
 
