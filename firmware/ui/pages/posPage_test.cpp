@@ -45,11 +45,11 @@ Personality withPages() {
     return pages;
 }
 
-void hearUnit() {
-    UnitSentences heard{.number = 2001, .answerKind = 1};
-    const std::string fix =
-        gnssChip_Sentence("GPGGA,120000,3800.0000,S,14517.4000,E,1,08,1,400,M,,,,") +
-        gnssChip_Sentence("GPRMC,120000,A,3800.0000,S,14517.4000,E,010.0,045.0,020127,,");
+void hearUnit(uint32_t number = 2001, const std::string& latitude = "3800.0000") {
+    UnitSentences heard{.number = number, .answerKind = 1};
+    const std::string place = latitude + ",S,14517.4000,E,";
+    const std::string fix = gnssChip_Sentence("GPGGA,120000," + place + "1,08,1,400,M,,,,") +
+                            gnssChip_Sentence("GPRMC,120000,A," + place + "010.0,045.0,020127,,");
     heard.sentences.length = static_cast<uint16_t>(fix.copy(heard.sentences.text, fix.size()));
     osMsg_Send(TASK_ID_PERS, heard);
 }
@@ -105,6 +105,21 @@ TEST(PositionPages, TheOwnPlaceStaysBeneathThatOfAnotherRadio) {
         }
         user_Presses("left");
         EXPECT_EQ(user_Waits(1000), OWN_PAGES[1]);
+    });
+}
+
+// It would go on with the place of the one above.
+TEST(PositionPages, ThePlaceOfOneRadioClosesWithThatOfAnotherAboveIt) {
+    user_WithRadio([] {
+        const std::string home = user_Waits(5000);
+        hearUnit();
+        user_Waits(500);
+        user_Presses("right");
+        hearUnit(2002, "1000.0000");
+        user_Waits(500);
+        EXPECT_NE(user_Presses("right").find("S  10°00'00.0\""), std::string::npos);
+        user_Presses("left");
+        EXPECT_EQ(user_Waits(1000), home);
     });
 }
 

@@ -830,6 +830,10 @@ void popup_OnDestroy(PwWindow* popup) {
     } else if (is(popup, {SCREEN_HEARD_POSITION, SCREEN_UNIT_POSITION})) {
         posPage_Stop();
         uiReq_Code8();
+        // That of another unit beneath would go on with this one's place.
+        const ScreenId below = screen_GetWindowScreenId(popup->parent);
+        if (below == SCREEN_HEARD_POSITION || below == SCREEN_UNIT_POSITION)
+            screen_PostResult(below, 1);
     } else if (is(popup, {SCREEN_UPDATE_RESULT})) {
         ui_Signal(SIGNAL_NOTICE_READ);
     } else if (is(popup, {SCREEN_NOTIFICATION})) {
