@@ -55,13 +55,36 @@ const Network networks[] = {
                 {"A50007D00008", CALL}},
      .numbers = {"2002", "*1*101", "*1*102", "2000", "*9*1*101", "*13*2002", "*31*2002",
                  "*05*2002"},
-     .lines = {"call 2001",          "call 2002",      "call 101",     "call 101 emergency",
-               "call all broadcast", "call 2001 data", "text 2001 Hi", "text 101 Hi",
-               "text all Hi",        "status 2001 5",  "status 101 6", "clear",
-               "reregister",         "answer refuse",  "answer queue", "answer ignore",
-               "answer accept",      "answer accept",  "ping 2001",    "ping 2002 1000",
-               "locate 2001",        "errors 20",      "errors 0",     "level -140",
-               "level -70",          "level -70"},
+     .lines = {"call 2001",
+               "call 2002",
+               "call 101",
+               "call 101 emergency",
+               "call all broadcast",
+               "call 2001 data",
+               "text 2001 Hi",
+               "text 101 Hi",
+               "text all Hi",
+               "status 2001 5",
+               "status 101 6",
+               "clear",
+               "reregister",
+               "answer refuse",
+               "answer queue",
+               "answer ignore",
+               "answer accept",
+               "answer accept",
+               "ping 2001",
+               "ping 2002 1000",
+               "locate 2001",
+               "errors 20",
+               "errors 0",
+               "level -140",
+               "level -70",
+               "level -70",
+               "vote 21",
+               "send A800 3800 1112 3700 0080",   // wants to be told of groups once
+               "send A800 3800 1112 3700 0000",   // at each registration
+               "send A800 0800 1112 3700 A00A"},  // how long calls last
      .habits = {"fullResponse on", "lateEntry on", "acksFirst on", "clearsAll on", "frequencies on",
                 "secondSlot on", "gatewayAcks on", "silentDecline on", "standardOnly on",
                 "plainGrants on", "version 0", "version 1", "wait 2", "backoff 5"},
@@ -103,7 +126,18 @@ const Network networks[] = {
                "errors 0",
                "level -140",
                "level -70",
-               "level -70"},
+               "level -70",
+               "vote 21",
+               "send 8C91 A470 3000",        // remembers three registrations
+               "send 8891 A472 0814",        // calls of 20 s, and talkers don't say so
+               "send 8891 A470 2000",        // they do, every 2 s
+               "send B091 A460 0000",        // is on another channel
+               "send 8109 6002 84B4",        // gives its own to somebody else
+               "send 8106 446C 0000",        // sends one away
+               "send 81BB 8440 1908",        // whether he still wants his call
+               "send on 37 8106 4C43 FFC0",  // whether he is in it
+               "send on 37 81BB 8457 FFC0",
+               "send 8106 44C0 20C7 4408 4004 0000"},  // where he is
      .addresses = {"mpt-1343:40", "mpt-1343:41"},
      .units = {"200", "201"}},
 };
@@ -277,6 +311,7 @@ void playOn(const Network& network, uint32_t seed) {
         pages.set(dmrCalls_probe, SIM_DMR, 0, chance() % 2);
         pages.set(dmrCalls_interrupts, SIM_DMR, 0, chance() % 2);
         pages.set(dataOptions_dataCalls, SIM_MPT, 0, chance() % 2);
+        pages.set(dataOptions_reportsOn, SIM_MPT, 0, chance() % 2);
     };
     sim_TrunkedFleet(network.system, {part(0), part(1)}, options, seed);
 }
