@@ -107,6 +107,10 @@ constexpr MsgRow notices[] = {
        [](const LastCallNotice& kept) { uiState_SetUnitLastCall(kept.call, true); }>,
 };
 
+bool hasHoldTime() {
+    return uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY;
+}
+
 }  // namespace
 
 bool uiCall_IsSecret(const TaskMessageBody& body) {
@@ -210,15 +214,15 @@ void uiState_SetUnitCallRecord(const UiCallRecord& call, bool restored) {
 }
 void uiState_SetUnitLastCall(const UiLastCallRecord& call, bool restored) {
     // A status or text may have failed since, or with the start: nobody says that it was sent.
-    const bool goesOn = sysman_GoesOn() && call.status == TRUNK_CATEGORY_CALL;
-    if (restored && uiState_LastCallIsForSeconds() && !goesOn) return uiReq_StoreLastCall({});
+    const bool mayStay = sysman_GoesOn() || !uiState_LastCallIsForSeconds();
+    const bool goesOn = mayStay && call.status == TRUNK_CATEGORY_CALL;
+    if (restored && hasHoldTime() && !goesOn) return uiReq_StoreLastCall({});
     self.last = call;
     end(self.last.name);
     self.last.number[sizeof self.last.number - 1] = '\0';
 }
 bool uiState_LastCallIsForSeconds() {
-    return uiCfg_HoldSeconds() != 0 && uiCfg_LastCallMode() != LAST_CALL_BY_TALK_KEY &&
-           uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
+    return hasHoldTime() && uiCfg_HomeStyle() != HOME_STYLE_LAST_CALL;
 }
 
 bool uiState_UnitHasStoredDial() { return self.askedToCallBack[0] != '\0'; }
