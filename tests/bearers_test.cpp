@@ -12,6 +12,7 @@
 #include "settings/position.h"
 #include "settings/radio.h"
 #include "settings/systems.h"
+#include "settings/trunkGroups.h"
 #include "settings/trunkOptions.h"
 #include "sim/board/gnssChip.h"
 #include "sim/board/panel.h"
@@ -1556,6 +1557,34 @@ TEST(Bearers, GroupsThatASiteHasGivenCountAgainBehindThoseOfABearer) {
     };
     sim_TrunkedFleet(SIM_DMR, {user},
                      [](Personality& pages) { pages.set(numbering_groupLists, SIM_DMR, 0, 1); });
+}
+
+// The radio is still registered there.
+TEST(Bearers, ASiteIsToldOfAGroupThatWasChosenOverABearer) {
+    const SimSite site("dmr");
+    const auto user = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        EXPECT_TRUE(site.hasPrinted("2001 attaches to 101")) << site.printed();
+        ASSERT_TRUE(simPanel_WaitFor("Group 101", 10'000));
+        for (const bool chooses : {true, false}) {
+            SimBearer bearer;
+            bearer.join();
+            bearer.choose();
+            radio.listen(3000);
+            if (chooses) simPanel_Press("down");
+            radio.listen(5000);
+            bearer.withdraw();
+            ASSERT_TRUE(radio.awaitService());
+            radio.listen(10'000);
+            EXPECT_EQ(site.timesPrinted("2001 attaches to 102"), 1u) << site.printed();
+        }
+    };
+    sim_TrunkedFleet(SIM_DMR, {user}, [](Personality& pages) {
+        pages.set(numbering_sendsGroups, SIM_DMR, 0, 2);
+        pages.set(numbering_groupsForm, SIM_DMR, 0, 1);
+        pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
+        for (const uint16_t scanned : {2, 3, 4}) pages.set(selection_chosen, scanned, 0, 0);
+    });
 }
 
 TEST(Bearers, ABearerThatHasStartedAnewGivesGroupsAgainThoughItCountsFromOne) {

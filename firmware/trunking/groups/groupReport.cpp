@@ -319,7 +319,9 @@ void gas_OnRegistration(bool carriedGroups) {
                        (sends != GROUPS_NOT_TOLD && !self.requested);
     self.requested |= carriedGroups || isDue;
     self.failures = 0;
-    if (carriedGroups || isDue) self.lastSent = {};  // the system begins anew
+    // The system begins anew. What the user has chosen meanwhile is still to be told.
+    if (carriedGroups || isDue) self.lastSent = {};
+    if (carriedGroups && !self.compareWithLast) self.lastSent = followedGroups();
     if (carriedGroups) return gas_OnResult(TRUNK_ACTIVITY_DONE);
     if (isDue) gas_ScheduleRetry(false, SOON_MS);
 }
@@ -342,6 +344,11 @@ void gas_OnBindingStart() {
     self.pending = self.notRequired = self.requested = false;
     if (!callMgr_IsOverBearer()) selList_LeaveBearersGroups();
     gas_SendListToBinding();
+    // Back from a bearer or a channel, the radio may still be registered, but with another group.
+    const bool mayDiffer = !callMgr_IsOverBearer() && self.lastSent.count != 0;
+    if (mayDiffer && tcfg_Read(numbering_groupsAfterChange)) {
+        gas_ScheduleRetry(true, AFTER_CHANGE_MS);
+    }
 }
 
 void gas_SetSuspended(bool suspended) { self.suspended = suspended; }
