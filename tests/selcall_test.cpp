@@ -298,6 +298,17 @@ TEST(Selcall, OfTheTalkKeyIsFollowedBySpeechOnceItIsAnsweredWhereNobodyMayTalkOv
                     {{{transmits(true)}}, 1000, {}},
                     {{{"panel talk off"}}, 500, {"p08"}}},
                    callsFirst);
+    const auto opensCall = [callsFirst](Personality& pages) {
+        callsFirst(pages);
+        pages.set(selectiveCall_opensCall, 1, 0, 1);
+    };
+    sim_PlayScript({{{{"g010005"}, {"g010005"}}, 500, {}},
+                    {{{"panel talk on"}}, 200, {"p07"}},
+                    {{{"panel talk off"}}, 200, {"p08"}},  // for a moment
+                    {{{"panel talk on"}}, 4600, {"p07 p1C1", CALLED}},
+                    {{{transmits(true)}}, 1000, {}},
+                    {{{"panel talk off"}}, 500, {"p08"}}},
+                   opensCall);
 }
 
 TEST(Selcall, WhoTalksRightBehindItsTonesReadsThatHeIsInTheCall) {
