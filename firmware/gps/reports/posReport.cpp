@@ -359,7 +359,7 @@ void posReport_SetContinuous(bool on) {
 }
 
 void posReport_ShowOnScreen(bool on) {
-    if (on) return posReport_SetContinuous(true);
+    if (on && gps_IsEnabled()) return posReport_SetContinuous(true);
     if (self.screenTimer) pers_Post(PositionUpdatesState{});
     posReport_SetContinuous(false);
 }

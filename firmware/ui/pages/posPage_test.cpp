@@ -129,11 +129,19 @@ TEST(PositionPages, ARadioWithoutAReceiverSaysThatThereIsNone) {
     user_WithRadio([] { EXPECT_EQ(user_Chooses("Position"), "Not available / Clear"); }, pages);
 }
 
-// It would go on to name the place where he was then.
-TEST(PositionPages, ThePlaceThatALineShowsLeavesTheDisplayWithIt) {
+namespace {
+
+Personality withPlaceLine() {
     Personality pages = pages_Default();
     constexpr uint16_t LINE = 3;
     pages.set(ioLine_function, LINE, 0, INPUT_FN_POSITION_UPDATES);
+    return pages;
+}
+
+}  // namespace
+
+// It would go on to name the place where he was then.
+TEST(PositionPages, ThePlaceThatALineShowsLeavesTheDisplayWithIt) {
     user_WithRadio(
         [] {
             user_Waits(5000);
@@ -142,6 +150,25 @@ TEST(PositionPages, ThePlaceThatALineShowsLeavesTheDisplayWithIt) {
                 if (userLeaves) user_Presses("left");
                 EXPECT_EQ(user_Does("line 34 0"), USER_HOME);
             }
+            user_Does("line 34 1");
+            user_Presses("f3");
+            EXPECT_EQ(user_Does("line 34 0"), "Low power on / Clear");
+            EXPECT_EQ(user_Waits(3000), USER_HOME);
         },
-        pages);
+        withPlaceLine());
+}
+
+TEST(PositionPages, ALineThatShowsAPlaceLeavesItsUserWhatHeTypes) {
+    for (const bool hasReceiver : {true, false}) {
+        Personality pages = withPlaceLine();
+        pages.set(gps_on, 0, 0, hasReceiver);
+        user_WithRadio(
+            [] {
+                const std::string typed = user_Presses("2 3 4");
+                user_Does("line 34 1");
+                user_Waits(3000);
+                EXPECT_EQ(user_Does("line 34 0"), typed);
+            },
+            pages);
+    }
 }

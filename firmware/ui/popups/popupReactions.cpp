@@ -453,10 +453,12 @@ bool onMode(PwWindow* popup, const ModeEntered&) {
 }
 
 bool onPositionUpdates(PwWindow* popup, const PositionUpdatesState& state) {
-    const bool waits = is(popup, {SCREEN_POSITION_WAIT, SCREEN_POSITION, SCREEN_SATELLITES});
-    if (!waits || state.subject != 0 || state.on) return true;
+    if (state.subject != 0 || state.on) return true;
+    // What lies beneath the place or covers it is the user's.
+    popup_Dismiss(screen_FindWindow(SCREEN_POSITION));
+    if (!is(popup, {SCREEN_POSITION_WAIT, SCREEN_SATELLITES})) return true;
     screen_ScheduleRefresh();
-    if (!is(popup, {SCREEN_POSITION})) position_Refresh();
+    position_Refresh();
     ui_Signal(SIGNAL_POSITION_OFF, 1);
     return true;
 }
