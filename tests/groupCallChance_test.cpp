@@ -360,7 +360,8 @@ TEST(GroupCallChance, WhoeverIsBusyAsHeIsCalledAloneDeclinesNothing) {
                 sim_RunUntil(callMs + RINGS_MS);
                 EXPECT_EQ(site.timesPrinted("1/200 to site, status 31"), 0u) << simPanel_Text();
                 sim_RunUntil(callMs + 2 * RINGS_MS);
-                if (callMgr_HasCall()) radio.send("86");
+                if (callMgr_HasCall()) radio.send("86");  // collisions have let it ring late
+                sim_RunFor(1000);
                 site.skipPrinted();
             }
         };
