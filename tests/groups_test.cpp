@@ -1,4 +1,7 @@
 // Talk groups, emergencies and reports of a radio at a trunking site.
+#include <optional>
+#include <random>
+
 #include "cp/task/statusInputs.h"
 #include "pers/interface/keyMessages.h"
 #include "pers/interface/lineMessages.h"
@@ -22,6 +25,7 @@
 #include "sim/testing/fleetMemory.h"
 #include "sim/testing/place.h"
 #include "sim/testing/radioUser.h"
+#include "sim/testing/simBearer.h"
 #include "sim/testing/simClient.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/simSite.h"
@@ -986,6 +990,14 @@ TEST_P(AtASite, AGroupMayStandForATextToDial) {
         });
 }
 
+// The radio follows no other.
+void tellsCurrentGroup(Personality& pages) {
+    pages.set(numbering_sendsGroups, SIM_DMR, 0, 2);
+    pages.set(numbering_groupsForm, SIM_DMR, 0, 1);
+    pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
+    for (const uint16_t scanned : {2, 3, 4}) pages.set(selection_chosen, scanned, 0, 0);
+}
+
 // Else a network would send that group's calls to other sites alone.
 TEST(AtADmrSite, TheSystemIsToldOfTheCurrentGroupThoughTheRadioFollowsNoOther) {
     SimSite site("dmr");
@@ -999,12 +1011,7 @@ TEST(AtADmrSite, TheSystemIsToldOfTheCurrentGroupThoughTheRadioFollowsNoOther) {
         radio.listen(10'000);
         EXPECT_EQ(site.timesPrinted("attaches to"), 2u) << site.printed();
     };
-    sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
-        pages.set(numbering_sendsGroups, SIM_DMR, 0, 2);
-        pages.set(numbering_groupsForm, SIM_DMR, 0, 1);
-        pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
-        for (const uint16_t scanned : {2, 3, 4}) pages.set(selection_chosen, scanned, 0, 0);
-    });
+    sim_TrunkedFleet(SIM_DMR, {part}, tellsCurrentGroup);
 }
 
 TEST(AtADmrSite, TheSystemIsToldOfAGroupThatItHadBeforeTheRadioRegisteredWithAnotherOrNone) {
@@ -1027,13 +1034,68 @@ TEST(AtADmrSite, TheSystemIsToldOfAGroupThatItHadBeforeTheRadioRegisteredWithAno
             for (unsigned i = 0; i < row.away; i++) simPanel_Press("up");
             EXPECT_TRUE(radio.awaitSite(site, "2001 attaches to 102", 5000, 2)) << site.printed();
         };
-        sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
-            pages.set(numbering_sendsGroups, SIM_DMR, 0, 2);
-            pages.set(numbering_groupsForm, SIM_DMR, 0, 1);
-            pages.set(numbering_groupsAfterChange, SIM_DMR, 0, 1);
-            for (const uint16_t scanned : {2, 3, 4}) pages.set(selection_chosen, scanned, 0, 0);
-        });
+        sim_TrunkedFleet(SIM_DMR, {part}, tellsCurrentGroup);
     }
+}
+
+// Whatever comes between his choices and what the site is told of them.
+TEST(ToldGroupsChance, ADmrSiteKnowsTheUsersGroupInTheEnd) {
+    sim_PlaySeeds(8, [](uint32_t seed) {
+        std::mt19937 chance(seed);
+        SimSite site("dmr");
+        std::optional<SimBearer> bearer;
+        const auto leaveBearer = [&] {
+            if (bearer) bearer->withdraw();
+            bearer.reset();
+        };
+        const std::function<void(TrunkedRadio & radio)> deeds[] = {
+            [](TrunkedRadio&) { simPanel_Press("down"); },
+            [](TrunkedRadio&) { simPanel_Press("down"); },
+            [](TrunkedRadio&) { simPanel_Press("up"); },
+            [](TrunkedRadio& radio) { radio.dial("2002"); },
+            [&](TrunkedRadio&) { site.type("reregister"); },
+            [&](TrunkedRadio& radio) {
+                site.type("level -140");
+                radio.listen(4000);
+                site.type("level -70");
+            },
+            [](TrunkedRadio& radio) {
+                panel_Do("talk on");
+                radio.listen(800);
+                panel_Do("talk off");
+            },
+            [&](TrunkedRadio&) {
+                if (bearer) return leaveBearer();
+                bearer.emplace();
+                bearer->join();
+                bearer->choose();
+            },
+        };
+        const auto user = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            for (int round = 0; round < 4; round++) {
+                for (int i = 0; i < 4; i++) {
+                    deeds[chance() % std::size(deeds)](radio);
+                    radio.listen(chance() % (chance() % 4 == 0 ? 6000 : 700));
+                }
+                leaveBearer();
+                radio.listen(20'000);
+                site.type("clear");
+                radio.listen(20'000);
+                const std::string group = sim_Followed();
+                if (group.empty()) continue;  // he has chosen a unit
+                const std::string printed = site.printed();
+                const size_t last = printed.rfind("attaches to ");
+                ASSERT_NE(last, printed.npos);
+                EXPECT_EQ(printed.substr(last + strlen("attaches to "), 3), group) << printed;
+            }
+            sim_NewErrors();  // of hunts that a bearer has stopped half-way
+        };
+        sim_TrunkedFleet(SIM_DMR, {user}, [&](Personality& pages) {
+            tellsCurrentGroup(pages);
+            pages.set(numbering_sendsGroups, SIM_DMR, 0, 1 + chance() % 2);
+        });
+    });
 }
 
 TEST(AtAnMptSite, TheSystemIsToldOfTheGroupUntilTheRadioGoesOff) {

@@ -1,6 +1,7 @@
 #include "trunking/groups/groupReport.h"
 
 #include <cstring>
+#include <optional>
 #include <utility>
 
 #include "cp/task/stunKill.h"
@@ -45,7 +46,8 @@ constinit struct {
     bool compareWithLast;  // the next one isn't sent if it is the same
     bool notRequired;      // and so it was
     uint8_t failures;      // in a row, since there was last a reason to send it
-    GasRequest lastSent;
+    // None: no site has registered the radio since its start.
+    std::optional<GasRequest> lastSent;
 
     TrunkAddressBlock requester;  // these two: what waits for its turn, other than the own list
     GasRequest answer;
@@ -158,6 +160,7 @@ void gas_OnResult(TrunkActivityResult result) {
     if (result >= std::size(texts)) return;
     trace(texts[result]);
     self.pending = result != TRUNK_ACTIVITY_DONE;
+    if (self.pending) self.lastSent = GasRequest{};
     sendResultNotice(0, self.pending);
     if (!self.pending || result == TRUNK_ACTIVITY_REFUSED) return;
     if (result == TRUNK_ACTIVITY_FAILED && ++self.failures >= MOST_FAILURES) return;
@@ -202,7 +205,7 @@ bool gas_OnSlotGranted() {
         self.pending = false;
         return false;
     }
-    self.notRequired = compares && gas_ListsEqual(request, self.lastSent);
+    self.notRequired = compares && gas_ListsEqual(request, self.lastSent.value_or(GasRequest{}));
     if (self.notRequired) return false;
     self.lastSent = request;
     if (isMpt()) return gas_SubmitRequest(trunkAddr_Block(MPT_GROUP_REGISTRY), request);
@@ -319,9 +322,7 @@ void gas_OnRegistration(bool carriedGroups) {
                        (sends != GROUPS_NOT_TOLD && !self.requested);
     self.requested |= carriedGroups || isDue;
     self.failures = 0;
-    // The system begins anew. What the user has chosen meanwhile is still to be told.
-    if (carriedGroups || isDue) self.lastSent = {};
-    if (carriedGroups && !self.compareWithLast) self.lastSent = followedGroups();
+    if (carriedGroups || isDue) self.lastSent = GasRequest{};  // the system begins anew
     if (carriedGroups) return gas_OnResult(TRUNK_ACTIVITY_DONE);
     if (isDue) gas_ScheduleRetry(false, SOON_MS);
 }
@@ -345,8 +346,7 @@ void gas_OnBindingStart() {
     if (!callMgr_IsOverBearer()) selList_LeaveBearersGroups();
     gas_SendListToBinding();
     // Back from a bearer or a channel, the radio may still be registered, but with another group.
-    const bool mayDiffer = !callMgr_IsOverBearer() && self.lastSent.count != 0;
-    if (mayDiffer && tcfg_Read(numbering_groupsAfterChange)) {
+    if (self.lastSent && !callMgr_IsOverBearer() && tcfg_Read(numbering_groupsAfterChange)) {
         gas_ScheduleRetry(true, AFTER_CHANGE_MS);
     }
 }
@@ -403,7 +403,7 @@ bool gas_SubmitRequest(const TrunkAddressBlock& requester, const GasRequest& req
 bool gas_SendFromAlternate(const TrunkAddressBlock& requester) {
     if (!callMgr_GasAllowed()) return false;
     self.lastSent = followedGroups();
-    return gas_SubmitRequest(requester, self.lastSent);
+    return gas_SubmitRequest(requester, *self.lastSent);
 }
 
 bool gas_MergeGroupValues(const GasResultRecord& record, GasGroups groups) {
