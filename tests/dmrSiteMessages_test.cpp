@@ -247,6 +247,26 @@ TEST(DmrSiteMessages, WhoTakesNoCallsTakesNoneWhileHeAsksForSomethingEither) {
     }
 }
 
+TEST(DmrSiteMessages, WhoTakesNoCallsHearsOfSomebodyInNeedWhileHeAsksForSomething) {
+    for (const char* call : {"call 101 emergency", "call 2001 emergency"}) {
+        SCOPED_TRACE(call);
+        SimSite site("dmr");
+        const auto play = [&](TrunkedRadio& radio) {
+            radio.dial("*49#");
+            radio.listen(200);
+            site.type("answer ignore");
+            radio.send("800007D20005");
+            ASSERT_TRUE(radio.awaitSite(site, "status 5", 1000));
+            site.type(call);
+            radio.listen(1000);
+            EXPECT_EQ(simDmr_Whereabouts(), "5/2 in a call");
+            site.type("clear");
+            radio.listen(2000);
+        };
+        simDmr_Calls(site, {play});
+    }
+}
+
 // Some sites tell those in a call of others.
 TEST(DmrSiteMessages, WhoIsNotToBeDisturbedStaysInHisOwnCallThoughHisGroupIsCalled) {
     for (const bool isBarred : {false, true}) {

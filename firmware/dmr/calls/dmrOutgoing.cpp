@@ -347,7 +347,8 @@ void offerCall(const DmrAhoy& ahoy, bool isData) {
     if (self.rings && ahoy.source == request().target && !isEmergency) {
         return dmrRaReq_AnswerWithSystem(DMR_REASON_REFUSED, ahoy.source);
     }
-    if (!isData && !ahoy.ambientListening && dmrIdle_TurnsAway(ahoy)) return;
+    const bool getsThrough = isData || ahoy.ambientListening || isEmergency;
+    if (!getsThrough && dmrIdle_TurnsAway(ahoy)) return;
     self.hasOffered = true;
     dmrCall_OfferRequest(ahoy, isData);
     if (self.isUnwanted) dmrOutgoing_Cancel();
@@ -507,9 +508,8 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     if (request().serviceKind > DMR_SERVICE_GROUP_VOICE || isAnothersHelp) {
         // The site may have missed the end of the user's own last call.
         const bool isOwn = grant.source == dmrCall_OwnUnit();
-        if (hunt_GetStatusBit1() || isOwn || dmrIdle_IsRepeatOfLeftCall(grant) ||
-            !dmrReq_IsChannelUsable(grant))
-            return;
+        if (hunt_GetStatusBit1() && !grant.emergency) return;
+        if (isOwn || dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);
     }
