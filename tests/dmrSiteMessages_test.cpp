@@ -269,16 +269,22 @@ TEST(DmrSiteMessages, WhoTakesNoCallsHearsOfSomebodyInNeedWhileHeAsksForSomethin
 
 // Some sites tell those in a call of others.
 TEST(DmrSiteMessages, WhoIsNotToBeDisturbedStaysInHisOwnCallThoughHisGroupIsCalled) {
-    for (const bool isBarred : {false, true}) {
+    constexpr struct {
+        bool isBarred;
+        const char *grant, *leadsTo;
+    } rows[] = {{false, "B1 00 02 50 00 00 65 00 07 D0", "37/1 in a call"},
+                {true, "B1 00 02 50 00 00 65 00 07 D0", "5/2 in a call"},
+                {true, "B1 00 02 52 00 00 65 00 07 D0", "37/1 in a call"}};  // somebody needs help
+    for (const auto& row : rows) {
         SimSite site("dmr");
         const auto play = [&](TrunkedRadio& radio) {
-            if (isBarred) radio.dial("*49#");
+            if (row.isBarred) radio.dial("*49#");
             radio.dial("*1*102");
             radio.listen(2000);
             site.type("call 101");
-            site.type("send on 5/2 B1 00 02 50 00 00 65 00 07 D0");
+            site.type(std::string("send on 5/2 ") + row.grant);
             radio.listen(1000);
-            EXPECT_EQ(simDmr_Whereabouts(), isBarred ? "5/2 in a call" : "37/1 in a call");
+            EXPECT_EQ(simDmr_Whereabouts(), row.leadsTo);
             site.type("clear");
             radio.listen(2000);
         };

@@ -90,7 +90,7 @@ bool outranksCall(const DmrGrant& other) {
     // The site may have missed the end of the call that its user has had before this one.
     if (call.emergency || other.source == dmrCall_OwnUnit()) return false;
     if (other.emergency && hunt_EmergencyInterrupts()) return true;
-    if (!other.isData && hunt_GetStatusBit1()) return false;
+    if (!other.isData && !other.emergency && hunt_GetStatusBit1()) return false;
     if (call.isData && !other.isData) return true;
     return other.isGroupCall && (call.isGroupCall || hunt_SessionOption()) &&
            hunt_HasKind1Address(other.target);
