@@ -268,6 +268,32 @@ TEST(TrunkedEmergencies, AreRepeatedWhenALostSiteIsBack) {
     }
 }
 
+// After a minute without a site all other calls are refused at once.
+TEST(TrunkedEmergencies, WaitForASiteAlsoWhereTheyCallOnlyOnce) {
+    for (const Sites& at : sites) {
+        for (const bool isTakenBack : {false, true}) {
+            SCOPED_TRACE(std::string(at.site) + (isTakenBack ? ", taken back" : ""));
+            SimSite site(at.site);
+            const auto part = [&](TrunkedRadio& radio) {
+                SimApplication app;
+                ASSERT_TRUE(radio.awaitService());
+                play("[level -140] 100000 + 5000", radio, app, site, at);
+                EXPECT_TRUE(simPanel_Text().starts_with("Emergency / No service"))
+                    << simPanel_Text();
+                if (isTakenBack) app.del(INTENT);
+                radio.listen(30'000);
+                site.type("level -60");
+                EXPECT_EQ(radio.awaitSite(site, "emergency", 20'000), !isTakenBack)
+                    << simPanel_Text();
+                EXPECT_EQ(emerg_IsActive(), !isTakenBack);
+            };
+            sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+                pages.set(trunkEmergency_repeats, at.system, 0, 0);
+            });
+        }
+    }
+}
+
 TEST(TrunkedEmergencies, GoOnWhereTheirSiteMovesTo) {
     constexpr uint32_t BEGINS_MS = 6000;
     const SimSite site("dmr");

@@ -234,6 +234,8 @@ bool mayCall() {
            callMgr_HeldPriority() < TRUNK_PRIORITY_BEARER_SWITCH;
 }
 
+bool couldNotCall() { return self.machine.state == EMERG_DIAL && !mayCall(); }
+
 // A site that has denied the radio is left alone for a minute. It may take it by now.
 void askRefusingSites(TimeoutHolder* timer) {
     constexpr uint32_t PAUSE_MS = 10'000;  // in which others are found
@@ -790,6 +792,7 @@ void emerg_OnCallEnd(bool wasConnected, TrunkEvent event) {
     if (goesOn(wasConnected, event) || goesToSite(event) || callsAgainSilently(wasConnected, event))
         return;
     if (isEndOfFormer(wasConnected)) return;
+    if (!wasConnected && couldNotCall() && isFailedAttempt(event)) return startStepTimer();
     tcfg_ClearServiceFlags(CALL_FOR_SINGLE_EMERGENCY);
     endWithCall(wasConnected);
 }
@@ -801,10 +804,9 @@ void emerg_OnCallEndEvent(bool wasConnected, TrunkEvent event) {
     const bool mayGoOn = !wasConnected && !endsAttempts(event);
     const bool isInVain = event == TRUNK_EVENT_NO_SERVICE || self.triesInVain != 0;
     if (isInVain && goesToSite(event)) return;
-    const bool couldNotCall = self.machine.state == EMERG_DIAL && !mayCall();
-    if (mayGoOn && (mayRepeat() || couldNotCall)) {
+    if (mayGoOn && (mayRepeat() || couldNotCall())) {
         if (!isFailedAttempt(event)) return;
-        return couldNotCall ? startStepTimer() : callAgainLater();
+        return couldNotCall() ? startStepTimer() : callAgainLater();
     }
     if (goesToSite(event) || callsAgainSilently(wasConnected, event)) return;
     if (!wasConnected && !mayRepeat()) tcfg_ClearServiceFlags(CALL_FOR_REPEATED_EMERGENCY);
