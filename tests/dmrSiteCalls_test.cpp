@@ -1109,8 +1109,13 @@ TEST(DmrSiteCalls, KeysSendTonesUnlessAnotherOneTalks) {
         EXPECT_EQ(simDmr_WhereAt(13), "5/2 in a call, hears");
         simDmr_At(21.5);
     };
-    simDmr_Calls(site, {caller, member},
-                 [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
+    for (const bool toldWhenToTalk : {false, true}) {
+        SCOPED_TRACE(toldWhenToTalk);
+        simDmr_Calls(site, {caller, member}, [=](Personality& pages) {
+            pages.set(callDtmf_on, SIM_DMR, 0, 1);
+            pages.set(dmrCalls_talkPermit, SIM_DMR, 0, toldWhenToTalk);
+        });
+    }
 }
 
 TEST(DmrSiteCalls, TonesDoNotEndTheOverOfOneWhoHoldsPtt) {

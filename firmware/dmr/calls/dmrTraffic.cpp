@@ -412,6 +412,7 @@ void onToneOver() {
 void enterTxConfirm() {
     if (!dmrTch_IsPttDown()) return dmrTch_Event(TCH_ON_RELEASE);
     if (!dmrTch_NeedsPermitTone()) return dmrTch_Event(TCH_ON_TONE_OVER);
+    if (dtmf_IsActive()) return onToneOver();  // what he types needs the same generator
     alertQ_ArmFollowUp([] { osMsg_Call<onToneOver>(TASK_ID_CP); });
 }
 
