@@ -1156,6 +1156,28 @@ TEST(DmrSiteCalls, WhoeverAnswersAShortOverBehindADigitIsHeard) {
                  [](Personality& pages) { pages.set(callDtmf_on, SIM_DMR, 0, 1); });
 }
 
+// Speech names its key once, maybe before he listens.
+TEST(DmrSiteCalls, WhoComesBackToHisGroupAmidEncryptedSpeechHearsTheRestOfIt) {
+    SimSite site("dmr");
+    const auto talker = [](TrunkedRadio& radio) {
+        takeKeys();
+        simDmr_At(0.5);
+        radio.dial("*1*101");
+        simDmr_Speak(1.5, 12);
+        hangUp(radio, 13);
+    };
+    const auto member = [](TrunkedRadio& radio) {
+        takeKeys();
+        EXPECT_EQ(simDmr_WhereAt(3), "5/2 in a call, hears");
+        radio.dial("*62*2");
+        simDmr_At(5);
+        radio.dial("*62*1");
+        EXPECT_EQ(simDmr_WhereAt(9), "5/2 in a call, hears");
+        simDmr_At(13);
+    };
+    simDmr_Calls(site, {talker, member}, withKey(7));
+}
+
 TEST(DmrSiteCalls, OnlyWhoHasTheKeyHearsEncryptedSpeech) {
     SimSite site("dmr");
     const auto talker = [](TrunkedRadio& radio) {

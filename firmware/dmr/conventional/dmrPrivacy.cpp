@@ -398,6 +398,8 @@ void dmrConv_PrivacyGoesOn() {
 
 void dmrConv_SetPrivacySlotHandler(void (*handler)(bool encrypted, bool hasKey)) {
     self.slotHandler = handler;
+    // Its key may have come before whoever joins the call late listens.
+    if (self.rxBusy || self.rxPending) tellSlotHandler(true, true);
 }
 
 void dmrConv_PrivacyEnd(DmrPrivacySide side) {
