@@ -21,6 +21,7 @@
 #include "sim/testing/people.h"
 #include "sim/testing/scanScene.h"
 #include "sim/testing/simController.h"
+#include "sim/testing/simRings.h"
 #include "sim/testing/soak.h"
 #include "sim/testing/twoRadios.h"
 #include "sim/testing/wholeRadio.h"
@@ -247,7 +248,7 @@ constexpr PeopleTaste tastes[] = {
     {monitor_timed, 0, {0, 0, 0, 1}},
     {monitor_endsWithProfile, 0, {0, 0, 0, 1}},
     {transmitKey_afterCall, 1, {0, 1, 2, 2}},
-    {transmitKey_callsFirst, 1, {0, 0, 0, 0}},
+    {transmitKey_callsFirst, 1, {0, 0, 0, 1}},
     {profile_talksAfterCall, CALLS_PROFILE, {1, 1, 1, 1}},
     {profile_showsCaller, CALLS_PROFILE, {1, 1, 1, 0}},
     {profile_resetClosesMonitor, CALLS_PROFILE, {0, 0, 0, 1}},
@@ -256,6 +257,14 @@ constexpr PeopleTaste tastes[] = {
     {selectiveCall_storesLevel, 1, {0, 0, 0, 1}},
     {callTiming_plainGroupTone, 1, {0, 0, 0, 1}},
 };
+
+// Whom his talk key calls.
+void setCall(Personality& pages, uint32_t called) {
+    constexpr uint16_t CALL = 1;  // record of callDefinition, and of its toneString
+    for (uint32_t place = 0; const uint32_t digit : {1u, 2u, 3u, 4u, 5 + called})
+        pages.set(toneString_codes, CALL, place++, digit);
+    pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Colleague"}, CALL));
+}
 
 // With which his radio answers a call by itself.
 void setReply(Personality& pages, uint32_t self) {
@@ -339,6 +348,7 @@ TEST(SelcallPeopleChance, WhoeverTalksAloneIsHeardAndWhoeverIsCalledAnswers) {
                               [&, self](Personality& pages) {
                                   pages.set(powerUp_channel, 0, 0, SELECTIVE);
                                   setReply(pages, self);
+                                  setCall(pages, (self + 1) % people);
                                   if (haveTastes) people_Choose(pages, tastes, std::mt19937(seed));
                               }});
         }
