@@ -330,22 +330,22 @@ void callEntry(Key& key) {
     if (!dirReq_CallProgrammedEntry(key.channel, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
 }
 
-bool isCalling(bool byKey) {
+bool isKeyCalling() {
     const CallSession* call = reqCall_Newest();
     return call && call->request.callClass == CALL_CLASS_CONVERSATION &&
-           (call->request.client.done == postCalled) == byKey;
+           call->request.client.done == postCalled;
 }
 
 bool callsFirst(const Key& key) {
     if (self.emergency || callFlag_IsActive() || sendJob_AnyOnAir()) return false;
     return pers_IsProfileType6(key.channel) ||
-           (setting(key, transmitKey_callsFirst) != 0 && !self.held && !isCalling(false));
+           (setting(key, transmitKey_callsFirst) != 0 && !self.held);
 }
 
 void startCall(Key& key) {
     key.state = KEY_CALLS;
     // Whoever has let go of his key for a moment talks behind its call, as if he had held it.
-    if (!pers_IsProfileType6(key.channel) && isCalling(true)) return;
+    if (!pers_IsProfileType6(key.channel) && isKeyCalling()) return;
     // Whoever has chosen a group wants to talk to that one.
     const bool isChosen = profSet_HasChosenGroup(key.channel);
     switch (isChosen ? CHANNEL_CALLS_AS_USUAL : pers_TalkKeyCallsChecked(key.channel)) {
