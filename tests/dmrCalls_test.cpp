@@ -42,6 +42,7 @@
 #include "sim/testing/simRings.h"
 #include "sim/testing/simSite.h"
 #include "sim/testing/transmits.h"
+#include "ui/screens/screen.h"
 
 namespace {
 
@@ -1010,6 +1011,24 @@ TEST(DmrCalls, WhoeverHasTypedANumberCallsHimAlsoRightBehindWordsToTheGroup) {
     };
     sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, caller), simDmr_Radio(SIM_DMR_DIRECT, talker),
                simDmr_Radio(SIM_DMR_DIRECT, called)});
+}
+
+// Each press would send one when the call is over, PTT for an answer as well.
+TEST(DmrCalls, WhoeverHasTypedANumberForAnAlertIsToldToWaitForTheEndOfAGroupsCall) {
+    const auto alerts = [] {
+        osMsg_PostCall(TASK_ID_UIMMI_ENGINE,
+                       [] { screen_OpenNow(nullptr, SCREEN_CALL_ALERT_NUMBER); });
+        user_Presses("2 0 0 3");
+        simDmr_Talk(11'000, 12'000);
+        EXPECT_EQ(simPanel_Text(), "End the call / first / Clear");
+        EXPECT_EQ(user_Waits(5000), "DMR direct / Digital / Zones  Menu");
+        EXPECT_FALSE(sim_TransmitsWithin(3000));
+    };
+    const auto talks = [] {
+        simDmr_Talk(9000, 10'000);
+        sim_RunUntil(21'000);
+    };
+    sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, alerts), simDmr_Radio(SIM_DMR_DIRECT, talks)});
 }
 
 TEST(DmrCalls, PttThatIsPressedAgainDuringTheCallSetupTalks) {

@@ -290,8 +290,11 @@ ScreenAnswer sendIdentity(const DigitEntryRecord& record) {
         popup_ShowText(TEXT_NUMBER_BARRED);
         return ANSWER_REFUSED;
     }
-    // A group's call isn't the user's to end, and with the talk key all of it would hear him.
-    const bool isInCall = uiState_UiModeNot0() && !(uiState_Call().flags & CALL_FLAG_GROUP);
+    // A group's call isn't the user's to end, and with the talk key all of it would hear him. What
+    // else he sends would wait for its end, unseen.
+    const bool calls = record.screenId == SCREEN_DIAL_UNIT;
+    const bool isInCall =
+        uiState_UiModeNot0() && !(calls && (uiState_Call().flags & CALL_FLAG_GROUP));
     if (isInCall || !isNumber) {
         popup_ShowText(isInCall ? TEXT_END_CALL_FIRST : TEXT_INVALID_NUMBER);
         return ANSWER_REFUSED;
