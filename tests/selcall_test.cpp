@@ -311,6 +311,29 @@ TEST(Selcall, OfTheTalkKeyIsFollowedBySpeechOnceItIsAnsweredWhereNobodyMayTalkOv
                    opensCall);
 }
 
+// Nobody heard him until the time for the answer's tones was over.
+TEST(Selcall, OfTheTalkKeyThatIsAnsweredByVoiceLetsItsUserReply) {
+    const auto awaitsTones = [](Personality& pages) {
+        constexpr uint16_t COLLEAGUE = 1, ACCESSORY = 1;
+        pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Colleague"}, COLLEAGUE));
+        for (uint32_t place = 0; const uint32_t digit : {1, 2, 3, 4, 6})
+            pages.set(toneString_codes, COLLEAGUE, place++, digit);
+        pages.set(selectiveCall_opensCall, 1, 0, 1);
+        pages.set(profile_waitForAnswer, CALLS_PROFILE, 0, 1);
+        pages.set(profile_opensWhenAnswered, CALLS_PROFILE, 0, 1);
+        pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
+    };
+    sim_PlayScript({{{{"g010005"}, {"g010005"}}, 500, {}},
+                    {{{"panel talk on"}}, 2000, {"p07", CALLED}},
+                    {{{"panel talk off"}}, 500, {"p08"}},
+                    {{{}, {"panel talk on"}}, 1500, {"", "p07 p00"}},
+                    {{{}, {"panel talk off"}}, 700, {"", "p08"}},
+                    {{{"panel talk on"}}, 500, {"p07"}},
+                    {{{transmits(true)}, {speakerIs(true)}}, 500, {}},
+                    {{{"panel talk off"}}, 500, {"p08"}}},
+                   awaitsTones);
+}
+
 TEST(Selcall, WhoTalksRightBehindItsTonesReadsThatHeIsInTheCall) {
     sim_PlayScript({
         ALL_TO_SELECTIVE,

@@ -134,5 +134,9 @@ void reqTx_OnAnswer(const CallAnswer& answer) {
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
 void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
+bool reqTx_IsAnsweredAloud() {
+    if (!reqTx_IsWaitingAnswer()) return false;
+    return self.isConversation || (!pers_IsChannelBusy() && isSpokenTo());
+}
 void reqTx_OnOffAir() { self.offAirMs = osClock_Milliseconds(); }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }

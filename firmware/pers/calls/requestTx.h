@@ -11,5 +11,6 @@ bool reqTx_IsWaitingAnswer();
 void reqTx_OnAnswer(const CallAnswer& answer);
 void reqTx_OnCallOfOthers();   // nobody has spoken: these were tones
 void reqTx_OnTalkKey();        // its user talks: to whomever he has heard since
+bool reqTx_IsAnsweredAloud();  // the called user has spoken, and the radio still awaits its tones
 void reqTx_OnOffAir();         // the radio no longer transmits
 void reqTx_ClearAnswerWait();  // none will come

@@ -339,7 +339,7 @@ bool isKeyCalling() {
 bool callsFirst(const Key& key) {
     if (self.emergency || callFlag_IsActive() || sendJob_AnyOnAir()) return false;
     return pers_IsProfileType6(key.channel) ||
-           (setting(key, transmitKey_callsFirst) != 0 && !self.held);
+           (setting(key, transmitKey_callsFirst) != 0 && !self.held && !reqTx_IsAnsweredAloud());
 }
 
 void startCall(Key& key) {
