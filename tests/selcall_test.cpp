@@ -309,6 +309,17 @@ TEST(Selcall, OfTheTalkKeyIsFollowedBySpeechOnceItIsAnsweredWhereNobodyMayTalkOv
                     {{{transmits(true)}}, 1000, {}},
                     {{{"panel talk off"}}, 500, {"p08"}}},
                    opensCall);
+    const auto opensWhenAnswered = [opensCall](Personality& pages) {
+        opensCall(pages);
+        pages.set(profile_opensWhenAnswered, CALLS_PROFILE, 0, 1);
+    };
+    sim_PlayScript({{{{"g010005"}, {"g010005"}}, 500, {}},
+                    {{{"panel talk on"}}, 200, {"p07"}},
+                    {{{"panel talk off"}}, 2000, {"p08", CALLED}},
+                    {{{"panel talk on"}}, 2800, {"p07 p1C1"}},  // amid the answer
+                    {{{transmits(true)}}, 1000, {}},
+                    {{{"panel talk off"}}, 500, {"p08"}}},
+                   opensWhenAnswered);
 }
 
 // Nobody heard him until the time for the answer's tones was over.

@@ -134,9 +134,10 @@ void reqTx_OnAnswer(const CallAnswer& answer) {
 }
 void reqTx_OnCallOfOthers() { self.tonesMs = chanLevel_HeardMs(); }
 void reqTx_OnTalkKey() { self.isConversation |= reqTx_IsWaitingAnswer() && isSpokenTo(); }
+// What is heard now may be the answer's tones, unless it lasts too long for them.
 bool reqTx_IsAnsweredAloud() {
     if (!reqTx_IsWaitingAnswer()) return false;
-    return self.isConversation || (!pers_IsChannelBusy() && isSpokenTo());
+    return self.isConversation || (isSpokenTo() && (!chanLevel_IsBlocked() || wasSpeechHeard()));
 }
 void reqTx_OnOffAir() { self.offAirMs = osClock_Milliseconds(); }
 void reqTx_ClearAnswerWait() { self.wantsAnswer = false; }
