@@ -343,6 +343,15 @@ TEST(Selcall, OfTheTalkKeyThatIsAnsweredByVoiceLetsItsUserReply) {
                     {{{transmits(true)}, {speakerIs(true)}}, 500, {}},
                     {{{"panel talk off"}}, 500, {"p08"}}},
                    awaitsTones);
+    sim_PlayScript({{{{"g010005"}, {"g010005"}}, 500, {}},
+                    {{{"panel talk on"}}, 2000, {"p07", CALLED}},
+                    {{{"panel talk off"}}, 500, {"p08"}},
+                    {{{}, {"panel talk on"}}, 1500, {"", "p07 p00"}},
+                    {{{"panel talk on"}}, 200, {"p07"}},  // a moment too soon
+                    {{{}, {"panel talk off"}}, 1200, {"", "p08"}},
+                    {{{transmits(true)}, {speakerIs(true)}}, 500, {}},
+                    {{{"panel talk off"}}, 500, {"p08"}}},
+                   awaitsTones);
 }
 
 TEST(Selcall, WhoTalksRightBehindItsTonesReadsThatHeIsInTheCall) {

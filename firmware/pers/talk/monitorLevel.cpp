@@ -266,6 +266,7 @@ void chanLevel_OnBlockChange(bool heard) {
         self.isData &= osClock_Milliseconds() - self.heardMs < LONGEST_DATA_MS;
     }
     self.hearing == HEARING_ON ? chanLevel_Suspend() : chanLevel_Resume();
+    if (!heard) linkSlot_OnQuiet();
 }
 void postBlockChange(bool heard) { osMsg_Call<chanLevel_OnBlockChange>(TASK_ID_PERS, heard); }
 

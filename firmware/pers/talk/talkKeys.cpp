@@ -614,6 +614,11 @@ bool linkSlot_TakesCall() {
                                [](const Key& key) { return isBusy(key) && takesCall(key); });
 }
 bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
+void linkSlot_OnQuiet() {
+    for (Key& key : self.keys) {
+        if (key.state == KEY_CALLS && !key.hasCalled && reqTx_IsAnsweredAloud()) connect(key);
+    }
+}
 uint32_t linkSlot_FirstBusy() {
     const Key* first = std::ranges::find_if(self.keys, isBusy);
     return first == std::end(self.keys) ? TALK_KEY_NONE : first->index;
