@@ -860,6 +860,22 @@ TEST(Selcall, OneThatCannotBeMadeIsToldSoOnceAndTheNextOneGoesOut) {
     }));
 }
 
+// Its turn comes half a second behind the others' end at the soonest.
+TEST(Selcall, GoesOutThoughTheChannelBecomesFreeOnlyAtTheEndOfItsWait) {
+    sim_PlayScript(
+        {
+            ALL_TO_SELECTIVE,
+            {{{}, {}, {"panel talk on"}}, 500, {"", "", "p07"}},
+            {{{CALL_B}}, 2800, {}},
+            {{{}, {}, {"panel talk off"}}, 7000, {"", CALLED, "p08 " + OVERHEARD}},
+        },
+        [](Personality& pages) {
+            pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
+            pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
+            pages.set(profile_longestWaitSeconds, CALLS_PROFILE, 0, 3);
+        });
+}
+
 TEST(Selcall, WaitsForAFreeChannelAndGoesOutWhole) {
     const auto isCutOff = [] {
         while (!rfBlock_OnAir().keyed) sim_RunFor(10);

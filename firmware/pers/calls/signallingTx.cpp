@@ -165,9 +165,10 @@ void onRetryDue(TimeoutHolder*) {
                        static_cast<uint32_t>(answeredMs - nowMs) + baseLib_Random(SPREAD_MS));
 }
 
-// Only the wait is limited: what goes out by now goes out whole.
+// Only the wait is limited: what goes out by now goes out whole. So does what awaits its turn on a
+// free channel.
 void onHoldOver(TimeoutHolder*) {
-    if (self.state == SIGTX_SENT) {
+    if (self.state == SIGTX_SENT || self.state == SIGTX_RETRY_WAIT) {
         self.hasWaited = true;
     } else {
         sigTx_Abort();
