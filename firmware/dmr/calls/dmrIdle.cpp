@@ -397,6 +397,10 @@ bool dmrIdle_TurnsAway(const DmrAhoy& ahoy) {
     return true;
 }
 
+bool dmrIdle_IsUnwanted(const DmrGrant& grant) {
+    return hunt_GetStatusBit1() && !grant.isData && !grant.emergency;
+}
+
 bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy) {
     const uint8_t kind = ahoy.serviceKind;
     if (kind == DMR_SERVICE_SHORT_DATA || kind == DMR_SERVICE_POLL) return true;

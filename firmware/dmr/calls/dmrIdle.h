@@ -11,6 +11,8 @@ bool dmrIdle_NeedsNoCall(const DmrAhoy& ahoy);
 
 // A call for a user who takes none, or none at once. Its caller is told so.
 bool dmrIdle_TurnsAway(const DmrAhoy& ahoy);
+// Amid a call or request of his own he only hears of somebody in need.
+bool dmrIdle_IsUnwanted(const DmrGrant& grant);
 
 bool dmrIdle_AcceptOffer(DmrOfferKind kind);
 void dmrIdle_AnswerOffer(DmrOfferKind kind, DmrReason reason);

@@ -245,7 +245,7 @@ void dmrIncoming_OnVoiceGrant(const DmrGrant& grant) {
         dmrIncoming_End(TERM_CLEAR_BY_OTHER);
         return dmrIdle_OnVoiceGrant(grant);
     }
-    if (self.call.isData && grant.isGroupCall && (grant.emergency || !hunt_GetStatusBit1())) {
+    if (self.call.isData && grant.isGroupCall && !dmrIdle_IsUnwanted(grant)) {
         return dmrCall_OfferGrant(grant, grant.source);
     }
     connect(grant);

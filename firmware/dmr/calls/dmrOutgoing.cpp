@@ -421,9 +421,9 @@ void onDiverted(const DmrUdt& udt, const TrunkAddressBlock& party) {
     }
     const uint32_t ofGroups =
         dmrSys_ProtocolLevel() > 1 ? DMR_GATEWAY_GROUP : DMR_GATEWAY_OLD_GROUP;
+    const TermRequestClass service = dmrReq_ServiceCode(request().serviceKind);
     succeed(TRUNK_EVENT_DIVERTED);
-    hunt_SendCallMgrListEntry(dmrReq_ServiceCode(request().serviceKind), party,
-                              udt.source == ofGroups);
+    hunt_SendCallMgrListEntry(service, party, udt.source == ofGroups);
 }
 
 TrunkDataBlock polledData(const DmrUdt& udt) {
@@ -508,7 +508,7 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
     if (request().serviceKind > DMR_SERVICE_GROUP_VOICE || isAnothersHelp) {
         // The site may have missed the end of the user's own last call.
         const bool isOwn = grant.source == dmrCall_OwnUnit();
-        if (hunt_GetStatusBit1() && !grant.emergency) return;
+        if (dmrIdle_IsUnwanted(grant)) return;
         if (isOwn || dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);

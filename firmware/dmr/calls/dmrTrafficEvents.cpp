@@ -5,6 +5,7 @@
 
 #include "cp/channel/channelBusy.h"
 #include "dmr/calls/dmrCallListeners.h"
+#include "dmr/calls/dmrIdle.h"
 #include "dmr/calls/dmrRequests.h"
 #include "dmr/calls/dmrTraffic.h"
 #include "dmr/calls/dmrTx.h"
@@ -90,7 +91,7 @@ bool outranksCall(const DmrGrant& other) {
     // The site may have missed the end of the call that its user has had before this one.
     if (call.emergency || other.source == dmrCall_OwnUnit()) return false;
     if (other.emergency && hunt_EmergencyInterrupts()) return true;
-    if (!other.isData && !other.emergency && hunt_GetStatusBit1()) return false;
+    if (dmrIdle_IsUnwanted(other)) return false;
     if (call.isData && !other.isData) return true;
     return other.isGroupCall && (call.isGroupCall || hunt_SessionOption()) &&
            hunt_HasKind1Address(other.target);
