@@ -1035,6 +1035,27 @@ TEST(TrunkedEmergencies, LeaveTheirUserFreeForAColleaguesNextOne) {
     sim_TrunkedFleet(SIM_DMR, {first, needsHelp(40'000, 42'000)});
 }
 
+// Nor does he tell the site to end that one where he comes late to it.
+TEST(TrunkedEmergencies, OfAColleagueAreNotTakenForAnOwnOneOfLongAgo) {
+    SimSite site("dmr");
+    const auto first = [&](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        app.put(INTENT);
+        radio.listen(3000);
+        app.del(INTENT);
+        sim_RunUntil(80'000);
+        panel_Do("away on");
+        sim_RunUntil(88'000);
+        panel_Do("away off");
+        site.skipPrinted();
+        sim_RunUntil(95'000);
+        EXPECT_TRUE(callMgr_HasCall()) << simPanel_Text();
+        EXPECT_EQ(site.printed().find("cancel"), std::string::npos) << site.printed();
+    };
+    sim_TrunkedFleet(SIM_DMR, {first, needsHelp(82'000, 96'000)});
+}
+
 // Where his radio ends a silent call before the site does, that still invites him to it.
 TEST(TrunkedEmergencies, GoOnInAGroupOfAnotherPrefixThoughNobodyAnswers) {
     const SimSite site("mpt");

@@ -16,6 +16,7 @@
 #include "dmr/control/dmrTrunkCfg.h"
 #include "dmr/control/dmrUplink.h"
 #include "platform/BaseLibrary/timeout.h"
+#include "platform/osClock.h"
 #include "trunking/hunting/huntController.h"
 #include "trunking/system/huntCallEvents.h"
 #include "trunking/system/huntRecord.h"
@@ -27,6 +28,8 @@ enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 
 // A site asks a called radio that hasn't answered again within that time.
 constexpr uint32_t ASKS_AGAIN_MS = 500;
+// Whoever needs help later than that behind the own call for it isn't of that call.
+constexpr uint32_t OWN_HELP_MS = 60'000;
 
 void forgetLeftCall(TimeoutHolder* hold);
 void endLeftCall(TimeoutHolder* listening);
@@ -35,10 +38,10 @@ constinit struct {
     std::optional<DmrGrant> leftCall;
     TimeoutHolder hold{.callback = forgetLeftCall};
     TimeoutHolder listening{.callback = endLeftCall};
-    bool wasInService;     // half a second ago
-    uint32_t helpedGroup;  // whom this radio no longer calls for help; 0: none
-    uint32_t withdrawn;    // whose call with this radio the site is to end; 0: nobody's
-    bool siteMissedEnd;    // of the call for help
+    bool wasInService;       // half a second ago
+    uint32_t helpedGroup;    // whom this radio no longer calls for help; 0: none
+    uint32_t withdrawn;      // whose call with this radio the site is to end; 0: nobody's
+    uint64_t missedUntilMs;  // the site may not have heard the end of the call for help; 0: it has
 } self{};
 
 // --- Grants
@@ -346,7 +349,8 @@ constexpr struct {
 
 bool isOwnHelpOver(const DmrGrant& grant) {
     if (!grant.emergency || grant.target != self.helpedGroup || self.helpedGroup == 0) return false;
-    const bool meansOldCall = std::exchange(self.siteMissedEnd, false) && grant.lateEntry;
+    const bool mayHaveMissedEnd = osClock_Milliseconds() < std::exchange(self.missedUntilMs, 0);
+    const bool meansOldCall = mayHaveMissedEnd && grant.lateEntry;
     return meansOldCall || self.withdrawn == self.helpedGroup || grant.source == dmrCall_OwnUnit();
 }
 
@@ -452,7 +456,7 @@ void dmrIdle_Stop() {
 
 void dmrIdle_NoteOwnHelpOver(uint32_t group, bool isSiteTold) {
     self.helpedGroup = group;
-    self.siteMissedEnd = !isSiteTold;
+    self.missedUntilMs = isSiteTold ? 0 : osClock_Milliseconds() + OWN_HELP_MS;
 }
 void dmrIdle_ForgetOwnHelp() { self.helpedGroup = 0; }
 void dmrIdle_EndLeftCall() {
