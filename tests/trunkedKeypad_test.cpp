@@ -629,6 +629,30 @@ TEST(TrunkedKeypad, WhoeverIsCalledInAnotherGroupAtADmrSiteStillComesBackToHisOw
     site.meets({talker, member});
 }
 
+// Its call was granted while somebody rang, and was over before his own one.
+TEST(TrunkedKeypad, WhoeverNoLongerScansAGroupAtADmrSiteIsNotLedIntoItsCalls) {
+    const Site site(DMR);
+    site.meets({[&](TrunkedRadio&) {
+        site.type("call 2001");
+        EXPECT_SHOWN("Reject  Answer");
+        site.type("call 102");
+        user_Waits(500);
+        user_Presses("right");
+        talkFor(18'000);
+        talkFor(18'000);
+        site.type("clear");
+        user_Waits(2000);
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        EXPECT_SHOWN(site.system.home, 10'000);
+        site.type("call 102");
+        talkFor(2000);
+        user_Presses("left");
+        user_Waits(3000);
+        EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+    }});
+}
+
 TEST(TrunkedKeypad, WhoeverChoosesAGroupAtADmrSiteAmidItsCallHearsIt) {
     for (const char* habit : {"habit frequencies off", "habit frequencies on"}) {
         SCOPED_TRACE(habit);

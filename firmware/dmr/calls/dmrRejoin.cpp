@@ -33,14 +33,17 @@ auto isOnChannelOf(const DmrGrant& grant) {
     };
 }
 
+// A call that is over by now isn't sought any longer: its user may have left the group before the
+// next one.
 void returnToCall(TimeoutHolder*) {
+    if (dmrCall_GetPhase() != DMR_CALL_INACTIVE) return;
     const DmrGrant* call = self.calls.find([](const DmrGrant& granted) {
         return granted.isGroupCall && !granted.isData && granted.target == self.soughtGroup;
     });
-    if (!call) return;
+    if (!call) return dmrRejoin_SeekCall(0);
     DmrGrant grant = *call;
     grant.mayBeOver = true;
-    if (dmrCall_GetPhase() == DMR_CALL_INACTIVE) dmrIdle_OnVoiceGrant(grant);
+    dmrIdle_OnVoiceGrant(grant);
 }
 
 }  // namespace
