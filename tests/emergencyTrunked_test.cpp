@@ -39,6 +39,7 @@
 #include "trunking/calls/callEvents.h"
 #include "trunking/calls/callIndications.h"
 #include "trunking/reports/trunkedEmergency.h"
+#include "ui/engine/uiState.h"
 
 namespace {
 
@@ -291,6 +292,30 @@ TEST(TrunkedEmergencies, WaitForASiteAlsoWhereTheyCallOnlyOnce) {
                 pages.set(trunkEmergency_repeats, at.system, 0, 0);
             });
         }
+    }
+}
+
+// That the last one is over can't be told there, either.
+TEST(TrunkedEmergencies, BeginAtOnceAlsoWhereTheLastOneEndedWithoutASite) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            site.type("level -140");
+            radio.listen(5000);
+            for (const bool begins : {true, false, true}) {
+                simPanel_Hold("emergency", 1500);
+                radio.listen(3000);
+                EXPECT_EQ(uiState_Emergency() == UI_EMERGENCY_SHOWN, begins) << simPanel_Text();
+            }
+            site.type("level -60");
+            EXPECT_TRUE(radio.awaitSite(site, "emergency", 20'000));
+        };
+        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+            pages.set(numbering_emergencyStatus, at.system, 0,
+                      NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+        });
     }
 }
 

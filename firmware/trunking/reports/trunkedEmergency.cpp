@@ -745,7 +745,10 @@ void emerg_Go(bool start, bool isSilent) {
 void emerg_OnRadioFree() {
     // He has taken it back while that call ended.
     if (self.wish == WISH_NONE && self.machine.state == EMERG_IDLE) return returnToGroup();
-    if (self.wish == WISH_NONE || !self.machine.table || isEnding()) return;
+    if (self.wish == WISH_NONE || !self.machine.table) return;
+    // To tell others that the last one is over may take until a site is in reach.
+    if (self.machine.state == EMERG_SEND_CANCEL && sigRec_HasNoService()) callMgr_OpClear();
+    if (isEnding()) return;
     const bool countsDown = self.wish == WISH_COUNTDOWN;
     if (!countsDown && callMgr_HasCall()) {
         self.turns.isShared |= tcfg_GetCallPhase() == CALL_PHASE_CONNECTED_IN;
