@@ -884,6 +884,25 @@ TEST(Vote, WithinAScanIsAnsweredWhereHeWasHeardLastAlsoOnceTheScanHasGoneOn) {
     });
 }
 
+TEST(Vote, WithinAScanLeavesSpeechAndCallsForHelpOnTheUsersChannelWhereItsListSaysSo) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+        pages.set(scanList_talkOn, LIST_WATCH, 0, SCAN_LIST_TALK_ON_SELECTED);
+    };
+    onRadio(change, [] {
+        start(LIST_WATCH);
+        scene_Carrier(REGION_C, -70);
+        EXPECT_EQ(heardAfter(1000), "Region C");
+        scene_Silence(REGION_C);
+        sim_RunFor(6000);
+        EXPECT_EQ(talk(), "Simplex");
+        sim_RunFor(6000);
+        pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = EMERGENCY_START});
+        sim_RunFor(1000);
+        EXPECT_EQ(scene_Transmits(), "Simplex");
+    });
+}
+
 TEST(Vote, WithinAScanWaitsForTheReply) {
     const auto change = [](Personality& pages) {
         scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});

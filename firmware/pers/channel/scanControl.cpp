@@ -673,8 +673,10 @@ void persScan_OnResume() {
 }
 
 void persScan_OnPriorityChannel(const VoteChannel& event) {
-    persScan_SetCurrentChannel(event.channel);
-    if (!scans(self.list)) self.scanChannel = event.channel;
+    if (!scans(self.list)) {
+        persScan_SetCurrentChannel(event.channel);
+        self.scanChannel = event.channel;
+    }
     pers_PostFor(REQUESTER_UI, ScanPriorityChannel{.entry = event.channel});
     sysman_SetDmrChannel(event.channel);
 }
