@@ -1361,6 +1361,27 @@ TEST(Bearers, WhoeverEndsHisCallToHisGroupStaysOutOfItHoweverItIsListed) {
     }
 }
 
+TEST(Bearers, WhoeverHasLeftHisGroupsCallStaysOutOfItBehindAGapAmidTheListOfCalls) {
+    withRadio([](Scene& scene) {
+        SimBearer& bearer = scene.bearer;
+        scene.takeBearer();
+        bearer.groupsTalkOn = true;
+        bearer.type("call 101");
+        EXPECT_TRUE(bearer.await("answered"));
+        scene.app.hangUp();
+        EXPECT_TRUE(bearer.await("goes on without the radio"));
+        bearer.servesItself = [&](ExampleMethod, const std::string& path, auto&) {
+            bearer.isSilent |= path == "voice/sessions/" + std::to_string(bearer.sessionId);
+            return ExampleAnswer{};
+        };
+        sim_RunFor(10'000);
+        EXPECT_TRUE(bearer.isSilent);
+        bearer.servesItself = [](auto...) { return ExampleAnswer{}; };
+        bearer.isSilent = false;
+        EXPECT_FALSE(bearer.await("answered", 15'000)) << simPanel_Text();
+    });
+}
+
 TEST(Bearers, WhoeverHasLeftHisGroupsCallHearsWhoNeedsHelpInIt) {
     withRadio([](Scene& scene) {
         auto& [terminal, app, bearer] = scene;

@@ -125,7 +125,7 @@ struct Scene {
                 note("* dials into " + std::to_string(same->id));
                 joined = same->id;
                 same->isMember = true;
-                same->hasLeft = false;
+                same->hasLeft &= hasGaps;  // the radio may not hear of it
                 show(*same);
                 return {201, "", "voice/sessions/" + std::to_string(joined)};
             }

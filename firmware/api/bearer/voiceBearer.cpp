@@ -406,7 +406,9 @@ void api_VoiceBearerOnListedSession(const ClientResponse& response, BearerTicket
         walk.records.count = 0;
     } else {
         CallControlRecord record = {.sessionId = walk.entries[walk.position++].id};
-        if (api_VoiceBearerDecodeSessionInfo(response, &record)) walk.records.add(record);
+        const bool isRead = api_VoiceBearerDecodeSessionInfo(response, &record);
+        const bool isUnanswered = response.code == COAP_NO_RESPONSE;  // it goes on all the same
+        if (isRead || isUnanswered) walk.records.add(record);
     }
     walkOn(bearer);
 }

@@ -83,6 +83,7 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
         std::ranges::count(sessions, self.returnsTo, &CallControlRecord::sessionId) != 0;
     if (bearer == self.returnsOn && !goesOn) self.returnsTo = 0;
     for (CallControlRecord record : sessions) {
+        if (record.event == EXT_EVENT_NONE) continue;  // nothing new is known of it
         ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
         if (returnsTo(bearer, record.sessionId)) record.emergency &= !self.wasOwnHelp;
         // Whoever has left the call before is to hear who needs help in it.
