@@ -489,6 +489,27 @@ TEST(MptCalls, ACallThatFailsEndsWithItsCauseAndTheNextWorks) {
                  });
 }
 
+TEST(MptCalls, WhoeverWaitsForABusyGroupComesToItsCallUnlessHeHasGivenUp) {
+    const SimSite site("mpt");
+    const auto part = [&](TrunkedRadio& radio) {
+        for (const bool givesUp : {false, true}) {
+            site.type("reply 81BD14301910");  // 1/6050 is busy, and isn't this radio's own group
+            radio.send("A40117A22008");
+            ASSERT_TRUE(radio.awaitSite(site, "> ACKV", 2000, givesUp + 1u));
+            toldFor(radio, 1);
+            if (givesUp) radio.send("86");
+            toldFor(radio, 2);
+            site.type("call 6050");
+            toldFor(radio, 1);
+            EXPECT_EQ(isOnControlChannel(), givesUp);
+            site.type("clear");
+            toldFor(radio, 2);
+        }
+    };
+    sim_MptFleet(site, {part},
+                 [](Personality& pages) { pages.set(permissions_keepsWaiting, SIM_MPT, 0, 1); });
+}
+
 TEST(MptCalls, ACallThatRingsTooLongForItsCallerStopsRinging) {
     const SimSite site("mpt");
     const auto caller = [](TrunkedRadio& a) {
