@@ -407,8 +407,8 @@ void api_VoiceBearerOnListedSession(const ClientResponse& response, BearerTicket
     } else {
         CallControlRecord record = {.sessionId = walk.entries[walk.position++].id};
         const bool isRead = api_VoiceBearerDecodeSessionInfo(response, &record);
-        const bool isUnanswered = response.code == COAP_NO_RESPONSE;  // it goes on all the same
-        if (isRead || isUnanswered) walk.records.add(record);
+        // Else it goes on all the same.
+        if (isRead || apiClient_MayAskAgain(response)) walk.records.add(record);
     }
     walkOn(bearer);
 }
