@@ -1702,6 +1702,19 @@ TEST(TrunkedKeypad, WithoutNamesAFollowedGroupIsCalledAndWrittenTo) {
     });
 }
 
+TEST(TrunkedKeypad, PrivacyIsSwitchedOffAndOnWhereADmrSystemHasIt) {
+    Site(DMR).meets({[](TrunkedRadio&) {
+                        for (const auto& [keys, says] :
+                             {std::pair{"up right", "Privacy off"}, {"down right", "Privacy on"}}) {
+                            user_Chooses("Settings/Privacy");
+                            user_Presses(keys);
+                            EXPECT_TRUE(simPanel_WaitFor(says)) << simPanel_Text();
+                            user_Presses("left left left");
+                        }
+                    }},
+                    [](Personality& pages) { pages.set(trunkPrivacy_on, SIM_DMR, 0, 1); });
+}
+
 // Whether that call still goes on or has ended meanwhile.
 TEST(TrunkedKeypad, TheTalkKeyTalksAlsoWhereSomethingCouldntBeDoneDuringACall) {
     atBothSites([](const Site& site) {

@@ -97,12 +97,13 @@ enum ChannelSignalling : uint32_t {
     CHANNEL_SIGNALS_MDC1200 = 5,
     CHANNEL_SIGNALS_SELCALL = 6,
 };
+enum SystemSites : uint32_t { SITES_OF_MPT1327 = 1, SITES_OF_DMR = 2 };  // added up
 struct SelectionNotice : PersMessage {
     static constexpr uint16_t ID = 0x1C84;
     ChannelEntry channel;  // 0xFFFE: a trunked system's
     ChannelSignalling signalling;
     uint32_t features;  // ChannelFeature, added up
-    uint32_t word;
+    uint32_t sites;     // SystemSites; 0: on a channel
     uint8_t forced;
     uint8_t inScanList;
     uint8_t returnsToLast;  // at switch-on

@@ -184,7 +184,7 @@ void tellAbilities(const TrunkServiceReport& report) {
 }
 
 void tellSelection(const TrunkServiceReport& report) {
-    constexpr uint32_t modes[] = {2, 1, 3};  // of DMR, of MPT1327, of both
+    constexpr uint32_t sites[] = {SITES_OF_DMR, SITES_OF_MPT1327, SITES_OF_DMR | SITES_OF_MPT1327};
     uint32_t features = CHANNEL_COUNTS_BIT_ERRORS;
     if (tcfg_Read(permissions_statuses)) features |= CHANNEL_HAS_STATUS;
     if (report.dataLimit != 0) features |= CHANNEL_HAS_TEXTS;
@@ -194,7 +194,7 @@ void tellSelection(const TrunkServiceReport& report) {
         .channel = CHANNEL_OF_SYSTEM,
         .signalling = CHANNEL_SIGNALS_TRUNKED,
         .features = features,
-        .word = report.operatingKind < std::size(modes) ? modes[report.operatingKind] : 0});
+        .sites = report.operatingKind < std::size(sites) ? sites[report.operatingKind] : 0});
 }
 
 void tellOwnNumber(const TrunkServiceReport& report) {

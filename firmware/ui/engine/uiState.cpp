@@ -78,6 +78,7 @@ constinit struct {
         ChannelEntry record = ENTRY_NONE;
         ChannelEntry party = ENTRY_NONE;
         ChannelSignalling signalling;
+        uint32_t sites;
         uint32_t features;
         TextSettings settings;
         NetworkTexts system;
@@ -250,6 +251,7 @@ void onSelection(const SelectionNotice& notice) {
     self.channel.record = notice.channel;
     self.channel.party = NO_CHANNEL;
     self.channel.signalling = notice.signalling;
+    self.channel.sites = notice.sites;
     self.channel.features = notice.features;
 }
 void onStatusAnswer(const ChannelStatusAnswer& answer) { self.channel.party = answer.channel; }
@@ -460,7 +462,7 @@ bool uiState_MatchesNotice(const PersMessage& notice) {
 
 UnitKind uiState_UnitKind() {
     if (!self.radio.trunked) return UNIT_CONVENTIONAL;
-    return self.channel.signalling == CHANNEL_SIGNALS_DMR ? UNIT_TIER_3 : UNIT_MPT1327;
+    return self.channel.sites == SITES_OF_DMR ? UNIT_TIER_3 : UNIT_MPT1327;
 }
 bool uiState_IsTrunked() { return self.radio.trunked; }
 bool uiState_UiVariantNot1() { return !self.radio.trunked; }
