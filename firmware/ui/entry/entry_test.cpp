@@ -10,6 +10,7 @@
 #include "sim/testing/radioUser.h"
 #include "sim/testing/simRings.h"
 #include "sim/testing/trunkedRadios.h"
+#include "ui/popups/popup.h"
 #include "ui/screens/screen.h"
 
 namespace {
@@ -42,6 +43,15 @@ void sendStoredTexts(void (*open)(), const char* toReceiver) {
 }
 
 }  // namespace
+
+TEST(DigitEntry, ANumberLosesNoDigitBeneathWhatTheDisplayTells) {
+    user_WithRadio([] {
+        user_Presses("1");
+        osMsg_Call<popup_ShowText>(TASK_ID_UIMMI_ENGINE, TEXT_BATTERY_LOW);
+        EXPECT_EQ(user_Presses("2"), "Battery low / Clear");
+        EXPECT_EQ(user_Waits(3000), "Channel number / 12 / Clear  Select");
+    });
+}
 
 TEST(DigitEntry, ANumberChoosesItsChannel) {
     user_WithRadio([] {

@@ -221,7 +221,7 @@ bool onKey(PwWindow* popup, UiKey key) {
         popup_OnScrollKey(popup, key == UI_KEY_UP);
     } else if ((key >= UI_KEY_F1 && key <= UI_KEY_ACCESSORY_B) || key == UI_KEY_HOOK) {
         return false;
-    } else if (key_IsDigit(key) && popup_CoversText(popup)) {
+    } else if (key_IsDigit(key) && (popup_CoversText(popup) || popup_CoversNumber(popup))) {
         return false;  // he writes on
     } else {
         uiEvt_PostEvent6();

@@ -107,6 +107,12 @@ bool isStandardWith(PwWindow* popup, std::initializer_list<uint32_t> texts) {
     return is(popup, {SCREEN_POPUP}) && std::ranges::count(texts, popup_GetRecord(popup).text) != 0;
 }
 
+const PwWindow* screenUnder(const PwWindow* popup) {
+    const PwWindow* below = popup->parent;
+    while (screen_GetWindowKind(below) == SCREEN_KIND_POPUP) below = below->parent;
+    return below;
+}
+
 bool showsPosition(PwWindow* popup) {
     return is(popup, {SCREEN_POSITION, SCREEN_HEARD_POSITION, SCREEN_UNIT_POSITION});
 }
@@ -779,10 +785,14 @@ bool popup_OnTalkKey(PwWindow* popup) {
 bool popup_LeavesTalkKey() { return uiState_IsTrunked() && uiMode_Is0(); }
 
 bool popup_CoversText(PwWindow* popup) {
-    const PwWindow* below = popup->parent;
-    while (screen_GetWindowKind(below) == SCREEN_KIND_POPUP) below = below->parent;
+    const PwWindow* below = screenUnder(popup);
     return screen_GetWindowKind(below) == SCREEN_KIND_LIST &&
            screen_GetWindowScreenId(below) != SCREEN_CALL_LOG;
+}
+
+bool popup_CoversNumber(PwWindow* popup) {
+    return popup_GetRecord(popup).closeHook == nullptr &&
+           screen_GetWindowKind(screenUnder(popup)) == SCREEN_KIND_DIGITS;
 }
 
 // One that stays until a key tells what has become of the text.

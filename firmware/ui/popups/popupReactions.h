@@ -9,8 +9,9 @@ void popup_OnScrollKey(PwWindow* popup, bool up);
 bool popup_PassNavigationKey(PwWindow* popup);  // the scroll keys stay with the home screen
 void popup_OnHeldKey(PwWindow* popup, UiKey key);
 bool popup_OnTalkKey(PwWindow* popup);
-bool popup_LeavesTalkKey();              // one that closes at the talk key, to the screen below
-bool popup_CoversText(PwWindow* popup);  // that the user is writing
+bool popup_LeavesTalkKey();                // one that closes at the talk key, to the screen below
+bool popup_CoversText(PwWindow* popup);    // that the user is writing
+bool popup_CoversNumber(PwWindow* popup);  // likewise, unless it refuses that
 // The text stays when he answers a colleague meanwhile.
 bool popup_UncoversText(PwWindow* popup);
 
