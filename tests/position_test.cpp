@@ -1880,6 +1880,35 @@ TEST(Position, AReportOfWhoVotesGoesToTheRepeaterThatHasWon) {
     sim_Fleet({tracking(votes, reports)});
 }
 
+// The call stands on all repeaters then, also while nobody is heard there.
+TEST(Position, WhoVotesReportsAndWritesAlsoAmidASelectiveCall) {
+    constexpr uint32_t CALLS_MS = 4000, WRITES_MS = 23'000, IN_CALL_MS = 32'000;
+    const auto onRepeaters = [](uint32_t everySeconds) {
+        return [everySeconds](Personality& pages) {
+            reportsOnSelective(everySeconds)(pages);
+            const uint32_t region = recordOf(pages, "channel", "Region A");
+            pages.set(channel_profile, region, 0, recordOf(pages, "profile", "Selective"));
+            pages.set(channel_reportTo, region, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
+        };
+    };
+    const auto votes = [](ScriptedRadio& port) {
+        port.send("g030011");
+        sim_RunUntil(CALLS_MS);
+        port.send("d012346-12345");
+        sim_RunUntil(WRITES_MS);
+        port.send("s0F00002002Hello");
+        sim_RunUntil(IN_CALL_MS);
+        EXPECT_TRUE(callFlag_IsActive());
+    };
+    const auto listens = [](ScriptedRadio& port) {
+        port.send("g030001");
+        const std::string written = writtenUntil(port, IN_CALL_MS);
+        EXPECT_EQ(simDmr_Count(reportsIn(written), " 2001 "), 3u) << written;
+        EXPECT_NE(written.find("Hello"), std::string::npos) << written;
+    };
+    sim_Fleet({tracking(votes, onRepeaters(10)), tracking(listens, onRepeaters(3000))});
+}
+
 // It has met them before it could be acknowledged.
 TEST(Position, AReportThatHasMetOthersDataComesLaterAlsoWhereItIsAcknowledged) {
     constexpr uint32_t EVERY_S = 20, REPORTS = 10, ENDS_MS = (EVERY_S * REPORTS + 15) * 1000;

@@ -183,6 +183,12 @@ void persLoc_OnFixDelivered(bool delivered) {
     pers_CancelPendingSelection(nullptr);
 }
 
+// Whose settings say where reports go.
+ChannelEntry reportingChannel() {
+    const ChannelEntry users = persScan_UsersChannel();
+    return users != ENTRY_NONE ? users : radioSvc_QueryProviderValue16();
+}
+
 // Between two overs a report covers the beginning of the answer. Where the channel is never silent
 // for longer, it goes out in such a pause after 40 s.
 bool isAnswerDue(uint32_t triggers) {
@@ -208,7 +214,7 @@ bool isTalkersTurn() {
 // minute only. Nor does it wait behind a message: once that is over, others may talk.
 bool letsOthersFinish(uint32_t triggers) {
     constexpr uint8_t MOST_RETRIES = 30;
-    const ChannelEntry entry = pers_GetLastUserTarget();
+    const ChannelEntry entry = reportingChannel();
     const bool doOthersTalk = dataMode_IsOn();
     const bool waits =
         doOthersTalk || isTalkersTurn() || pers_IsMessageUnderWay() || isAnswerDue(triggers);
@@ -229,7 +235,7 @@ bool letsOthersFinish(uint32_t triggers) {
 // call no longer rings.
 bool awaitsEndOfCall() {
     if (!rxCall_IsInCall() && !callFlag_IsActive()) return false;
-    const ChannelEntry entry = pers_GetLastUserTarget();
+    const ChannelEntry entry = reportingChannel();
     ChannelEntry reportTo;
     const bool staysHere =
         cp_ReadSourceValue(entry, &reportTo) && reportTo == radioSvc_QueryProviderValue16();

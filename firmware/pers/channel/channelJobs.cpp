@@ -433,13 +433,16 @@ bool mayBeBeneath(const Service& service) {
 
 bool isOnScan() { return actList_Head().activityKind == ACT_KIND_SCAN; }
 
-// The radio is there already. While it transmits, a scan can't be held there.
+// The radio is there already, or has a call on all repeaters of a voting list, of which nobody is
+// heard. While it transmits, a scan can't be held there.
 bool isOnChannel(ChannelEntry channel) {
     CurrentActivityInfo info;
     ChannelEntry wanted;
     if (persScan_IsActive() && pers_IsChannelBusy()) return false;
-    return dbGet_IsChannel(channel, &wanted) && pers_IsHeadActiveOnTarget() &&
-           pers_FillCurrentEntry(&info) && info.channel == wanted;
+    if (!dbGet_IsChannel(channel, &wanted) || !pers_IsHeadActiveOnTarget()) return false;
+    if (!pers_FillCurrentEntry(&info)) return false;
+    const bool standsNowhere = info.channelState == CHANNEL_STATE_SCANNING;
+    return wanted == (standsNowhere ? radioSvc_QueryProviderValue16() : info.channel);
 }
 
 // On analog channels a message waits for a pause by itself. A call of the user's own lasts until
