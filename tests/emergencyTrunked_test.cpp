@@ -1534,6 +1534,9 @@ TEST(TrunkedEmergencies, GoOnWhereTheSiteEndsTheirSilenceAsTheyTalkAgain) {
         EXPECT_TRUE(radio.awaitUntil(emerg_IsTransmitting, SOON_MS)) << simPanel_Text();
     };
     callForHelpAtEachSite(part);
+    callForHelpAtEachSite(part, [](Personality& pages, SimSystem) {
+        pages.set(dmrCalls_probe, SIM_DMR, 0, 1);  // he asks first whether the channel is free
+    });
 }
 
 // The key's user wants the end, too, and not the next one.

@@ -700,8 +700,9 @@ void dmrTch_StopReceiving() {
 void dmrTch_EndCall(TermClearReason reason, uint16_t nextChannel) {
     // A single call for help, in which the user talks as in any other, is over then: it would ring
     // at his colleagues again and again.
+    const bool isSilent = listens() || self.machine.state == TCH_TX_ACCESS;
     self.call.end.isForSilence =
-        listens() && reason == TERM_CLEAR_NORMAL && hunt_EmergenciesRepeat() && wasUnanswered();
+        isSilent && reason == TERM_CLEAR_NORMAL && hunt_EmergenciesRepeat() && wasUnanswered();
     noteSiteEndedCall();
     if (nextChannel != 0) self.call.end.nextChannel = nextChannel;
     giveReason(reason);
