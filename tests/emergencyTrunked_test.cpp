@@ -1458,6 +1458,36 @@ TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
         [&](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
 }
 
+// Perhaps because of it: he hears it again afterwards.
+TEST(TrunkedEmergencies, DontInterruptTheCallForWhichSomebodyHasLeftThem) {
+    const SimSite site("dmr");
+    const auto colleague = [](bool calls) {
+        return [calls](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(15'000);
+            simPanel_Press("left");
+            sim_RunUntil(17'000);
+            if (calls) app.dial("dmr-unit:2002");
+            sim_RunUntil(20'000);
+            if (!calls) simPanel_Press("right");
+            sim_RunUntil(22'000);
+            if (calls)
+                panel_Do("talk on");  // for longer than a call that he has left is remembered
+            sim_RunUntil(34'000);
+            if (calls) panel_Do("talk off");
+            sim_RunUntil(37'000);
+            EXPECT_TRUE(callMgr_HasCall() && !callMgr_IsEmergencyCall()) << simPanel_Text();
+            if (calls) simPanel_Press("left");
+            sim_RunUntil(41'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+        };
+    };
+    sim_TrunkedFleet(
+        SIM_DMR, {colleague(true), colleague(false), needsHelp(10'000, 41'000)},
+        [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
+}
+
 TEST(TrunkedEmergencies, AreNotTalkedOverByWhoeverHoldsPttAmidALongText) {
     for (const uint32_t keyMs : {10'800, 11'500}) {
         SCOPED_TRACE(keyMs);

@@ -31,12 +31,12 @@ constexpr uint32_t ASKS_AGAIN_MS = 500;
 // Whoever needs help later than that behind the own call for it isn't of that call.
 constexpr uint32_t OWN_HELP_MS = 60'000;
 
-void forgetLeftCall(TimeoutHolder* hold);
+void onLeftCallOver(TimeoutHolder*);
 void endLeftCall(TimeoutHolder* listening);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
-    TimeoutHolder hold{.callback = forgetLeftCall};
+    TimeoutHolder hold{.callback = onLeftCallOver};
     TimeoutHolder listening{.callback = endLeftCall};
     bool wasInService;       // half a second ago
     uint32_t helpedGroup;    // whom this radio no longer calls for help; 0: none
@@ -46,11 +46,18 @@ constinit struct {
 
 // --- Grants
 
-void forgetLeftCall(TimeoutHolder* hold) {
-    baseLib_TimeoutCancel(hold);
+void forgetLeftCall() {
+    baseLib_TimeoutCancel(&self.hold);
     self.leftCall.reset();
 }
 void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_LeftGroupSeconds() * 1000u); }
+
+// Amid another call the radio can't tell whether somebody still calls for help.
+void onLeftCallOver(TimeoutHolder*) {
+    const bool isBusy = dmrCall_GetPhase() != DMR_CALL_INACTIVE;
+    if (isBusy && self.leftCall && self.leftCall->emergency) return holdLeftCall();
+    forgetLeftCall();
+}
 
 bool mayJoin(const DmrGrant& grant) {
     return !radioSvc_IsStunnedOrKilled() && grant.isGroupCall && dmrReq_IsChannelUsable(grant);
@@ -59,7 +66,7 @@ bool mayJoin(const DmrGrant& grant) {
 void offer(const DmrGrant& grant) {
     DmrGrant outdated;
     static_cast<void>(dmrRx_TakeHandOver(&outdated));
-    forgetLeftCall(&self.hold);
+    forgetLeftCall();
     if (!grant.mayBeOver) hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
 }
@@ -450,7 +457,7 @@ void dmrIdle_Leave() {
     if (std::exchange(self.withdrawn, 0) != 0) dmrRaReq_Cancel();
 }
 void dmrIdle_Stop() {
-    forgetLeftCall(&self.hold);
+    forgetLeftCall();
     dmrIdle_Leave();
 }
 
@@ -481,16 +488,16 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
 }
 
 void dmrIdle_ForgetLeftCallOf(uint32_t group) {
-    if (self.leftCall && self.leftCall->target == group) forgetLeftCall(&self.hold);
+    if (self.leftCall && self.leftCall->target == group) forgetLeftCall();
 }
 void dmrIdle_ForgetLeftHelp() {
-    if (self.leftCall && self.leftCall->emergency) forgetLeftCall(&self.hold);
+    if (self.leftCall && self.leftCall->emergency) forgetLeftCall();
 }
 
 // From protocol level 4 on a site marks its repeats: without the mark it is a new call. So is one
 // for help by the same talker.
 bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant) {
-    return self.leftCall && self.leftCall->source == grant.source &&
+    return self.leftCall && grant.isGroupCall && self.leftCall->source == grant.source &&
            self.leftCall->target == grant.target &&
            (self.leftCall->emergency || !grant.emergency) &&
            (grant.lateEntry || dmrSys_ProtocolLevel() <= 3);

@@ -34,7 +34,7 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 // The user has left this call, and isn't drawn in again while the site repeats its grant.
 void dmrIdle_RememberGroupCall(const DmrGrant& grant);
 void dmrIdle_ForgetLeftCallOf(uint32_t group);
-void dmrIdle_ForgetLeftHelp();  // he has called somebody since, maybe because of it
+void dmrIdle_ForgetLeftHelp();  // he has talked to somebody since, maybe because of it
 bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant);
 
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group

@@ -57,7 +57,8 @@ bool isOfUser() {
 }
 
 void dmrOutgoing_End(DmrPhaseEvent next, TrunkEvent event, const DmrGrant* grant = nullptr) {
-    if (isOfUser()) dmrIdle_ForgetLeftHelp();
+    const bool begins = next == DMR_PHASE_VOICE_GRANT || next == DMR_PHASE_DATA_GRANT;
+    if (isOfUser() && !begins) dmrIdle_ForgetLeftHelp();
     dmrOutgoing_Reset();
     hunt_SendCallMgrEvent(event);
     dmrCall_Event(next, grant);

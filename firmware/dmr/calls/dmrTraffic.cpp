@@ -501,6 +501,7 @@ void enterLeft() {
     const bool stops = self.stopped;
     dmrTch_Event(stops ? TCH_ON_STOP : TCH_ON_DONE);
     if (call.offered && !stops) return dmrCall_Event(DMR_PHASE_LEFT_FOR_OFFER);
+    dmrIdle_ForgetLeftHelp();
     if (call.end.leftByUser && !stops && (dmrTch_IsOwnHelp() || self.grant.answersOwnHelp)) {
         // A disconnect is lost where somebody else begins to talk at the same moment. A colleague's
         // call needs none, though the site may have granted the own one since.
