@@ -281,6 +281,29 @@ TEST(Selcall, OfTheTalkKeyLetsItsUserTalkWhoHasLetGoForAMoment) {
     }
 }
 
+// The key would call somebody else first, for whom there is no room.
+TEST(Selcall, ToATypedNumberIsFollowedBySpeechAlsoOfATalkKeyThatCalls) {
+    for (const bool isAnswered : {false, true}) {
+        SCOPED_TRACE(isAnswered);
+        const std::string told = isAnswered ? "p07 p1C1" : "p07";
+        const std::string overheard = isAnswered ? OVERHEARD + " r00030FF12346-12346" : OVERHEARD;
+        sim_PlayScript(
+            {
+                ALL_TO_SELECTIVE,
+                {{{CALL_B}}, 500, {}},
+                {{{"panel talk on"}}, 4000, {told, CALLED, overheard}},
+                {{{transmits(true), "panel talk off"}}, 500, {"p08"}},
+            },
+            [isAnswered](Personality& pages) {
+                constexpr uint16_t WORKSHOP = 1, ACCESSORY = 1;
+                pages.set(channel_callRing, SELECTIVE, 0,
+                          sim_AddRing(pages, 0, {"Shop"}, WORKSHOP));
+                pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
+                if (isAnswered) answerCalls(pages);
+            });
+    }
+}
+
 // The answer's carrier stays on the air for a moment.
 TEST(Selcall, OfTheTalkKeyIsFollowedBySpeechOnceItIsAnsweredWhereNobodyMayTalkOverOthers) {
     const auto callsFirst = [](Personality& pages) {

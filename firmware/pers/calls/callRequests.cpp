@@ -19,6 +19,7 @@
 #include "pers/talk/burstGate.h"
 #include "pers/talk/monitorLevel.h"
 #include "pers/talk/shortTx.h"
+#include "pers/talk/talkKeys.h"
 #include "platform/osHeap.h"
 #include "settings/profiles.h"
 #include "settings/signalling.h"
@@ -285,6 +286,8 @@ void callReq_OnFinished(const CallRequestRecord& request, CallOutcome outcome, C
         if (chanLevel_IsOpenFor(MONITOR_FOR_CALL)) chanLevel_Close(MONITOR_FOR_CALL);
     }
     callReq_Complete(request.client, outcome, result);
+    if (request.callClass == CALL_CLASS_CONVERSATION)
+        linkSlot_OnCallOver(request.client, outcome, result);
 }
 
 void callReq_Complete(const CallClient& client, CallOutcome outcome, CallFailure result) {

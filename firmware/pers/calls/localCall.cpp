@@ -100,7 +100,7 @@ void abort(bool byOthers = false) {
 void dropUnstarted(CallService& service, CallOutcome outcome, CallFailure result) {
     CallSession* unstarted = std::exchange(service.session, nullptr);
     if (self.waiting == unstarted) self.waiting = nullptr;
-    callReq_Complete(unstarted->request.client, outcome, result);
+    callReq_OnFinished(unstarted->request, outcome, result);
     osHeap_Free(unstarted);
 }
 

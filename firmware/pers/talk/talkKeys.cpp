@@ -330,11 +330,11 @@ void callEntry(Key& key) {
     if (!dirReq_CallProgrammedEntry(key.channel, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
 }
 
-bool isKeyCalling() {
+bool isCalling() {
     const CallSession* call = reqCall_Newest();
-    return call && call->request.callClass == CALL_CLASS_CONVERSATION &&
-           call->request.client.done == postCalled;
+    return call && call->request.callClass == CALL_CLASS_CONVERSATION;
 }
+bool awaitsCall(const Key& key) { return key.state == KEY_CALLS && !key.hasCalled; }
 
 bool callsFirst(const Key& key) {
     if (self.emergency || callFlag_IsActive() || sendJob_AnyOnAir()) return false;
@@ -344,8 +344,9 @@ bool callsFirst(const Key& key) {
 
 void startCall(Key& key) {
     key.state = KEY_CALLS;
-    // Whoever has let go of his key for a moment talks behind its call, as if he had held it.
-    if (!pers_IsProfileType6(key.channel) && isKeyCalling()) return;
+    // Whoever has let go of his key for a moment talks behind its call, as if he had held it, and
+    // so does who has called from the menu.
+    if (!pers_IsProfileType6(key.channel) && isCalling()) return;
     // Whoever has chosen a group wants to talk to that one.
     const bool isChosen = profSet_HasChosenGroup(key.channel);
     switch (isChosen ? CHANNEL_CALLS_AS_USUAL : pers_TalkKeyCallsChecked(key.channel)) {
@@ -616,8 +617,12 @@ bool linkSlot_TakesCall() {
 bool linkSlot_AnyBusy() { return std::ranges::any_of(self.keys, isBusy); }
 void linkSlot_OnQuiet() {
     for (Key& key : self.keys) {
-        if (key.state == KEY_CALLS && !key.hasCalled && reqTx_IsAnsweredAloud()) connect(key);
+        if (awaitsCall(key) && reqTx_IsAnsweredAloud()) connect(key);
     }
+}
+void linkSlot_OnCallOver(const CallClient& client, CallOutcome outcome, CallFailure result) {
+    const bool isTold = client.done == postCalled;
+    if (!isTold && std::ranges::any_of(self.keys, awaitsCall)) postCalled(outcome, result);
 }
 uint32_t linkSlot_FirstBusy() {
     const Key* first = std::ranges::find_if(self.keys, isBusy);

@@ -2,6 +2,7 @@
 // the task PERS.
 #pragma once
 #include "cp/speaker/outputProfile.h"
+#include "pers/calls/callRecords.h"
 #include "pers/interface/keyMessages.h"
 #include "storage/config/channelNumbers.h"
 
@@ -40,7 +41,9 @@ bool linkSlot_AnyBusy();
 bool linkSlot_TakesCall();        // somebody talks, and with that answers a call that comes
 bool linkSlot_TalksBehindCall();  // a key that is held goes on behind the call that it has sent
 void linkSlot_OnQuiet();          // whoever waits for a call that was answered aloud talks
-uint32_t linkSlot_FirstBusy();    // TALK_KEY_NONE: none
+// Whoever waits for a call that no key has sent talks.
+void linkSlot_OnCallOver(const CallClient& client, CallOutcome outcome, CallFailure result);
+uint32_t linkSlot_FirstBusy();          // TALK_KEY_NONE: none
 TalkAudio linkSlot_Mode(uint32_t key);  // whose microphone it uses; never AUDIO_AUTOMATIC
 TalkAudio pers_StoredTalkAudio(uint16_t transmitKey);  // the same as the settings have it
 
