@@ -259,13 +259,17 @@ TEST(Selcall, OfTheTalkKeyIsFollowedByWhatItsUserSays) {
 }
 
 TEST(Selcall, OfTheTalkKeyLetsItsUserTalkWhoHasLetGoForAMoment) {
-    for (const uint32_t afterCall :
-         {TRANSMIT_KEY_AFTER_CALL_CALL_ONLY, TRANSMIT_KEY_AFTER_CALL_TALK}) {
-        SCOPED_TRACE(afterCall);
-        const auto callsFirst = [afterCall](Personality& pages) {
+    constexpr struct {
+        uint32_t opensCall, afterCall;
+    } settings[] = {{1, TRANSMIT_KEY_AFTER_CALL_CALL_ONLY},
+                    {1, TRANSMIT_KEY_AFTER_CALL_TALK},
+                    {0, TRANSMIT_KEY_AFTER_CALL_TALK}};
+    for (const auto& [opensCall, afterCall] : settings) {
+        SCOPED_TRACE(opensCall * 10 + afterCall);
+        const auto callsFirst = [opensCall, afterCall](Personality& pages) {
             constexpr uint16_t WORKSHOP = 1, ACCESSORY = 1;
             pages.set(channel_callRing, SELECTIVE, 0, sim_AddRing(pages, 0, {"Shop"}, WORKSHOP));
-            pages.set(selectiveCall_opensCall, 1, 0, 1);
+            pages.set(selectiveCall_opensCall, 1, 0, opensCall);
             pages.set(transmitKey_callsFirst, ACCESSORY, 0, 1);
             pages.set(transmitKey_afterCall, ACCESSORY, 0, afterCall);
         };
@@ -274,7 +278,7 @@ TEST(Selcall, OfTheTalkKeyLetsItsUserTalkWhoHasLetGoForAMoment) {
                 {{{"g010005"}}, 500, {}},
                 {{{recordTones, "panel talk on"}}, 200, {"p07"}},
                 {{{"panel talk off"}}, 200, {"p08"}},
-                {{{"panel talk on"}}, 4000, {"p07"}},
+                {{{"panel talk on"}}, 4000, {opensCall != 0 ? "p07" : "p07 p3A"}},
                 {{{transmits(true), hasSent("1E345.12345."), "panel talk off"}}, 0, {}},
             },
             callsFirst);

@@ -330,10 +330,6 @@ void callEntry(Key& key) {
     if (!dirReq_CallProgrammedEntry(key.channel, postCalled)) onCalled(CALL_FAILED, CALL_REFUSED);
 }
 
-bool isCalling() {
-    const CallSession* call = reqCall_Newest();
-    return call && call->request.callClass == CALL_CLASS_CONVERSATION;
-}
 bool awaitsCall(const Key& key) { return key.state == KEY_CALLS && !key.hasCalled; }
 
 bool callsFirst(const Key& key) {
@@ -342,11 +338,19 @@ bool callsFirst(const Key& key) {
            (setting(key, transmitKey_callsFirst) != 0 && !self.held && !reqTx_IsAnsweredAloud());
 }
 
+// Whoever has let go of his key for a moment talks behind its call, as if he had held it, and so
+// does who has called from the menu.
+bool joinsCall(Key& key) {
+    const CallSession* call = reqCall_Newest();
+    if (!call) return false;
+    const bool converses = call->request.callClass == CALL_CLASS_CONVERSATION;
+    key.hasCalled = !converses && call->request.client.done == postCalled;
+    return converses || key.hasCalled;
+}
+
 void startCall(Key& key) {
     key.state = KEY_CALLS;
-    // Whoever has let go of his key for a moment talks behind its call, as if he had held it, and
-    // so does who has called from the menu.
-    if (!pers_IsProfileType6(key.channel) && isCalling()) return;
+    if (!pers_IsProfileType6(key.channel) && joinsCall(key)) return;
     // Whoever has chosen a group wants to talk to that one.
     const bool isChosen = profSet_HasChosenGroup(key.channel);
     switch (isChosen ? CHANNEL_CALLS_AS_USUAL : pers_TalkKeyCallsChecked(key.channel)) {
