@@ -103,6 +103,11 @@ void answerCalls(Personality& pages, std::vector<uint32_t> caller = {1, 2, 3, 4,
     setReply(pages, std::move(caller));
 }
 
+void answerOrRepeatCalls(Personality& pages, uint32_t times) {
+    answerCalls(pages);
+    pages.set(profile_retries, CALLS_PROFILE, 0, times);
+}
+
 void isAtRest() {
     EXPECT_FALSE(rfBlock_OnAir().keyed);
     EXPECT_FALSE(pers_ChanUserAnyActive());
@@ -454,9 +459,8 @@ TEST(Selcall, CarriesTheStatusThatItsUserIsAskedFor) {
 
 TEST(Selcall, IsRepeatedUntilItIsAnswered) {
     const auto answers = [](Personality& pages) {
-        answerCalls(pages);
+        answerOrRepeatCalls(pages, 1);
         pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
-        pages.set(profile_retries, CALLS_PROFILE, 0, 1);
         pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
     };
     const std::string reply = "r00030FF12346-12346", toNobody = "r00030FF12349-12345";
@@ -511,10 +515,7 @@ TEST(Selcall, IsRepeatedIfWhomItHasMissedAnswersALaterOne) {
              {"r00030FF12346-12347 r00030FF12346-12346", "r00000FF12347", "p1C1"}},
             {{{}}, 12'000, {"p16 p1C1", OVER + CALLED, OVERHEARD + " r00030FF12346-12346"}},
         },
-        [](Personality& pages) {
-            answerCalls(pages);
-            pages.set(profile_retries, CALLS_PROFILE, 0, 1);
-        });
+        [](Personality& pages) { answerOrRepeatCalls(pages, 1); });
 }
 
 // Of two that overlap the called radio hears the first, and both callers hear the answer.
@@ -531,10 +532,7 @@ TEST(Selcall, IsRepeatedIfItsAnswerMayBeForACallThatItHasMet) {
             {{{}, {}, {"f91"}}, 600, {"r00030FF12346-12347", OVER + "r00000FF12347", "p07"}},
             {{{}, {}, {"f90"}}, 9000, {answer, "", "p08 p1C1"}},
         },
-        [](Personality& pages) {
-            answerCalls(pages);
-            pages.set(profile_retries, CALLS_PROFILE, 0, 1);
-        });
+        [](Personality& pages) { answerOrRepeatCalls(pages, 1); });
 }
 
 // The repeater still sends behind his words, which is no call of others.
@@ -550,8 +548,7 @@ TEST(Selcall, GoesOutOnceBehindItsCallersWordsOverARepeater) {
         [](Personality& pages) {
             pages.set(channel_receiveHz, SELECTIVE, 0, 440'200'000);
             pages.set(channel_transmitHz, SELECTIVE, 0, 430'200'000);
-            answerCalls(pages);
-            pages.set(profile_retries, CALLS_PROFILE, 0, 2);
+            answerOrRepeatCalls(pages, 2);
         });
 }
 
@@ -567,8 +564,7 @@ TEST(Selcall, ThatWaitsForTheEndOfOthersGoesOutOnce) {
              {answer + " p1C1", OVER + CALLED, "p1C1 " + OVERHEARD + " " + answer}},
         },
         [](Personality& pages) {
-            answerCalls(pages);
-            pages.set(profile_retries, CALLS_PROFILE, 0, 2);
+            answerOrRepeatCalls(pages, 2);
             pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);
             pages.set(channel_busyLockout, SELECTIVE, 0, CHANNEL_BUSY_LOCKOUT_BUSY);
         });
@@ -619,9 +615,8 @@ TEST(Selcall, IsNeitherRepeatedNorOverWhileItsAnswerIsSpoken) {
     const auto talk = [] { buttons_Talk(true); };
     const auto letGo = [] { buttons_Talk(false); };
     const auto answers = [](Personality& pages) {
-        answerCalls(pages);
+        answerOrRepeatCalls(pages, 1);
         pages.set(profile_answerSeconds, CALLS_PROFILE, 0, 3);
-        pages.set(profile_retries, CALLS_PROFILE, 0, 1);
         pages.set(profile_quietUntilCalled, CALLS_PROFILE, 0, 1);
     };
     sim_PlayScript(
