@@ -30,12 +30,14 @@ enum Error { ERROR_STATUS_ACTION = 1, ERROR_GROUP_LIST, ERROR_MAKER_FUNCTION };
 constexpr uint32_t ASKS_AGAIN_MS = 500;
 // Whoever needs help later than that behind the own call for it isn't of that call.
 constexpr uint32_t OWN_HELP_MS = 60'000;
+constexpr uint32_t LONGEST_OVER_MS = 60'000;  // nobody talks on for longer
 
 void onLeftCallOver(TimeoutHolder*);
 void endLeftCall(TimeoutHolder* listening);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
+    uint64_t leftCallMs;  // when it was left, or last heard of
     TimeoutHolder hold{.callback = onLeftCallOver};
     TimeoutHolder listening{.callback = endLeftCall};
     bool wasInService;       // half a second ago
@@ -52,10 +54,16 @@ void forgetLeftCall() {
 }
 void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_LeftGroupSeconds() * 1000u); }
 
-// Amid another call the radio can't tell whether somebody still calls for help.
+void noteLeftCall() {
+    self.leftCallMs = osClock_Milliseconds();
+    holdLeftCall();
+}
+
+// Between two overs alone, those in another call are told who still needs help.
 void onLeftCallOver(TimeoutHolder*) {
-    const bool isBusy = dmrCall_GetPhase() != DMR_CALL_INACTIVE;
-    if (isBusy && self.leftCall && self.leftCall->emergency) return holdLeftCall();
+    const bool isInCall = dmrCall_GetPhase() == DMR_CALL_PAYLOAD;
+    const bool mayGoOn = osClock_Milliseconds() - self.leftCallMs < LONGEST_OVER_MS;
+    if (isInCall && mayGoOn && self.leftCall && self.leftCall->emergency) return holdLeftCall();
     forgetLeftCall();
 }
 
@@ -386,8 +394,7 @@ void dmrIdle_OnVoiceGrant(const DmrGrant& grant) {
         return withdraw(self.helpedGroup, dmrReq_BuildCancel(self.helpedGroup));
     }
     if (hunt_GetStatusBit1()) return;
-    if (dmrIdle_IsRepeatOfLeftCall(grant)) return holdLeftCall();
-    offer(grant);
+    if (!dmrIdle_StaysOutOf(grant)) offer(grant);
 }
 
 void dmrIdle_OnDataGrant(const DmrGrant& grant) {
@@ -478,7 +485,7 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     dmrRejoin_NoteCall(grant);
     if (hunt_LeftGroupSeconds() == 0) return;
     self.leftCall = grant;
-    holdLeftCall();
+    noteLeftCall();
 }
 
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
@@ -496,9 +503,11 @@ void dmrIdle_ForgetLeftHelp() {
 
 // From protocol level 4 on a site marks its repeats: without the mark it is a new call. So is one
 // for help by the same talker.
-bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant) {
-    return self.leftCall && grant.isGroupCall && self.leftCall->source == grant.source &&
-           self.leftCall->target == grant.target &&
-           (self.leftCall->emergency || !grant.emergency) &&
-           (grant.lateEntry || dmrSys_ProtocolLevel() <= 3);
+bool dmrIdle_StaysOutOf(const DmrGrant& grant) {
+    const bool isRepeat =
+        self.leftCall && grant.isGroupCall && self.leftCall->source == grant.source &&
+        self.leftCall->target == grant.target && (self.leftCall->emergency || !grant.emergency) &&
+        (grant.lateEntry || dmrSys_ProtocolLevel() <= 3);
+    if (isRepeat) noteLeftCall();
+    return isRepeat;
 }

@@ -35,6 +35,6 @@ void dmrIdle_PostGrantCheck(const DmrGrant& grant);
 void dmrIdle_RememberGroupCall(const DmrGrant& grant);
 void dmrIdle_ForgetLeftCallOf(uint32_t group);
 void dmrIdle_ForgetLeftHelp();  // he has talked to somebody since, maybe because of it
-bool dmrIdle_IsRepeatOfLeftCall(const DmrGrant& grant);
+bool dmrIdle_StaysOutOf(const DmrGrant& grant);  // it is such a repeat
 
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant);  // of the chosen group

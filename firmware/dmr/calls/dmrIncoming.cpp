@@ -239,7 +239,7 @@ void connect(const DmrGrant& grant) {
 }  // namespace
 
 void dmrIncoming_OnVoiceGrant(const DmrGrant& grant) {
-    if (!dmrReq_IsChannelUsable(grant) || dmrIdle_IsRepeatOfLeftCall(grant)) return;
+    if (!dmrReq_IsChannelUsable(grant) || dmrIdle_StaysOutOf(grant)) return;
     if (grant.isGroupCall && grant.emergency && hunt_EmergencyInterrupts()) {
         if (!self.call.isData) dmrIncoming_ReportEnd();
         dmrIncoming_End(TERM_CLEAR_BY_OTHER);

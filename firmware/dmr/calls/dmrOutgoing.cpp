@@ -510,7 +510,7 @@ void dmrOutgoing_OnVoiceGrant(const DmrGrant& grant) {
         // The site may have missed the end of the user's own last call.
         const bool isOwn = grant.source == dmrCall_OwnUnit();
         if (dmrIdle_IsUnwanted(grant)) return;
-        if (isOwn || dmrIdle_IsRepeatOfLeftCall(grant) || !dmrReq_IsChannelUsable(grant)) return;
+        if (isOwn || dmrIdle_StaysOutOf(grant) || !dmrReq_IsChannelUsable(grant)) return;
         self.hasOffered = true;
         return dmrCall_OfferGrant(grant, grant.source);
     }

@@ -90,7 +90,7 @@ bool outranksCall(const DmrGrant& other) {
     const DmrGrant& call = dmrTch_Call();
     // The site may have missed the end of the call that its user has had before this one.
     if (call.emergency || other.source == dmrCall_OwnUnit()) return false;
-    if (other.emergency && dmrIdle_IsRepeatOfLeftCall(other)) return false;
+    if (other.emergency && dmrIdle_StaysOutOf(other)) return false;
     if (other.emergency && hunt_EmergencyInterrupts()) return true;
     if (dmrIdle_IsUnwanted(other)) return false;
     if (call.isData && !other.isData) return true;
