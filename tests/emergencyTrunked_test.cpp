@@ -1488,6 +1488,38 @@ TEST(TrunkedEmergencies, DontInterruptTheCallForWhichSomebodyHasLeftThem) {
         [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
 }
 
+TEST(TrunkedEmergencies, InterruptWhoeverHasLeftTheFormerOneOfThatColleague) {
+    const SimSite site("dmr");
+    const auto leaves = [](bool calls) {
+        return [calls](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            sim_RunUntil(12'000);
+            simPanel_Press("left");
+            sim_RunUntil(14'000);
+            if (calls) app.dial("dmr-unit:2002");
+            sim_RunUntil(17'000);
+            if (!calls) simPanel_Press("right");
+            for (uint32_t ms = 20'000; ms < 90'000; ms += 8000) {
+                sim_RunUntil(ms);
+                if (calls) panel_Do("talk on");
+                sim_RunUntil(ms + 3000);
+                panel_Do("talk off");
+            }
+            EXPECT_TRUE(callMgr_HasCall() && !callMgr_IsEmergencyCall()) << simPanel_Text();
+            sim_RunUntil(98'000);
+            EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+        };
+    };
+    const auto colleague = [](TrunkedRadio& radio) {
+        needsHelp(9000, 18'000)(radio);
+        needsHelp(94'000, 98'000)(radio);
+    };
+    sim_TrunkedFleet(SIM_DMR, {leaves(true), leaves(false), colleague}, [](Personality& pages) {
+        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
+    });
+}
+
 TEST(TrunkedEmergencies, AreNotTalkedOverByWhoeverHoldsPttAmidALongText) {
     for (const uint32_t keyMs : {10'800, 11'500}) {
         SCOPED_TRACE(keyMs);
