@@ -3,6 +3,7 @@
 
 #include "pers/core/everyMode.h"
 #include "pers/core/persEvents.h"
+#include "pers/emergency/alarmMonitor.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/functionKeyMessages.h"
 #include "pers/interface/functionMessages.h"
@@ -2043,6 +2044,27 @@ TEST(TrunkedEmergencies, AreShownOnceTheirUserCallsForHelpHimself) {
             };
             sim_TrunkedFleet(at.system, {part}, silent);
         }
+    }
+}
+
+// Man-down has called silently amid a call, which takes a moment to end.
+TEST(TrunkedEmergencies, AreShownAsTheyBeginAlsoIfTheirUserPressesTwiceBefore) {
+    for (const Sites& at : sites) {
+        SCOPED_TRACE(at.site);
+        const SimSite site(at.site);
+        const auto part = [&](TrunkedRadio& radio) {
+            SimApplication app;
+            ASSERT_TRUE(radio.awaitService());
+            play("c 3000", radio, app, site, at);
+            osMsg_Call<alarmMon_GoOnSilently>(TASK_ID_PERS);
+            for (const EmergencyRequestCode code :
+                 {EMERGENCY_START_SILENT, EMERGENCY_START, EMERGENCY_TOGGLE})
+                pers_PostFor(REQUESTER_UI, EmergencyRequest{.code = code});
+            radio.listen(5000);
+            EXPECT_TRUE(emerg_IsActive());
+            EXPECT_EQ(uiState_Emergency(), UI_EMERGENCY_SHOWN);
+        };
+        sim_TrunkedFleet(at.system, {part});
     }
 }
 

@@ -692,9 +692,11 @@ void emerg_OnRequestMessage(const TrunkTarget& target) {
 // The former attempt's, while the next one waits.
 bool isEndOfFormer(bool wasConnected) { return !wasConnected && self.stepTimerRuns; }
 
-// To the user of a silent one, who calls for help himself.
+// To the user of a silent one, who calls for help himself. One that is still to begin tells of
+// itself then.
 void reveal() {
     self.isSilent = false;
+    if (self.wish != WISH_NONE) return;
     sysman_SendCpSetting(AUDIO_SERIAL_SILENCE, false);
     tellBeginning(EMERGENCY_NOTICE_BEGUN);
 }
