@@ -532,7 +532,10 @@ TEST(Selcall, IsRepeatedIfItsAnswerMayBeForACallThatItHasMet) {
             {{{}, {}, {"f91"}}, 600, {"r00030FF12346-12347", OVER + "r00000FF12347", "p07"}},
             {{{}, {}, {"f90"}}, 9000, {answer, "", "p08 p1C1"}},
         },
-        [](Personality& pages) { answerOrRepeatCalls(pages, 1); });
+        [](Personality& pages) {
+            answerOrRepeatCalls(pages, 1);
+            pages.set(profile_waitsForFreeChannel, CALLS_PROFILE, 0, 1);  // nothing locks it out
+        });
 }
 
 // The repeater still sends behind his words, which is no call of others.

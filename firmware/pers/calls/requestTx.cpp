@@ -11,6 +11,7 @@
 #include "pers/talk/monitorLevel.h"
 #include "platform/BaseLibrary/numbers.h"
 #include "platform/osClock.h"
+#include "settings/channels.h"
 #include "settings/profiles.h"
 #include "storage/config/dbGet.h"
 
@@ -52,7 +53,16 @@ bool wasSpeechHeard() {
     return endedMs - chanLevel_HeardMs() > SHORTEST_SPEECH_MS;
 }
 
-bool isSimplex() { return dbGet_IsSimplex(callSess_Current(SESSION_LOCAL)->request.channel); }
+ChannelEntry channel() { return callSess_Current(SESSION_LOCAL)->request.channel; }
+bool isSimplex() { return dbGet_IsSimplex(channel()); }
+
+// Of two calls that overlap the called radio hears one, and both callers hear its answer. Behind a
+// repeater its tail would count as such a call; on a channel that must be free there is none.
+bool mayHaveMetCall() {
+    return sigTx_WasOverCall() && isSimplex() &&
+           paramDb_ReadField(channel_busyLockout, dbGet_ChannelOfEntry(channel())) !=
+               CHANNEL_BUSY_LOCKOUT_BUSY;
+}
 
 bool wasAnybodyHeard() {
     const uint64_t beganMs = chanLevel_HeardMs();
@@ -126,9 +136,7 @@ bool reqTx_Abort() { return txSeq_Session() == SESSION_LOCAL && txSeq_Abort(); }
 bool reqTx_IsWaitingAnswer() { return txSeq_WaitsFor(onNoAnswer); }
 void reqTx_OnAnswer(const CallAnswer& answer) {
     if (!reqTx_IsWaitingAnswer()) return;
-    // Of two calls that overlap the called radio hears one, and both callers hear its answer.
-    // Behind a repeater its tail would count as such a call.
-    const bool isDoubtful = sigTx_WasOverCall() && isSimplex() && self.repeats < self.mostRepeats;
+    const bool isDoubtful = mayHaveMetCall() && self.repeats < self.mostRepeats;
     if (isDoubtful && !std::exchange(self.hasDoubted, true)) return;
     txSeq_Succeed(&answer);
 }

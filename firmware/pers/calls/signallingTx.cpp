@@ -138,8 +138,7 @@ TransmitKind txKindOf(SignallingItemKind itemKind) {
 void sigTx_Send() {
     giveUserBack();
     self.state = SIGTX_SENT;
-    // One that waits for a free channel meets none.
-    self.isOverCall = self.immediate && dataMode_IsOn() && dataMode_SinceMs() < LONGEST_CALL_MS;
+    self.isOverCall = dataMode_IsOn() && dataMode_SinceMs() < LONGEST_CALL_MS;
     tell(&SigTxOps::sending);
     const bool isReply = self.item.itemKind == SIGNALLING_ITEM_REPLY;
     if (isReply) persRxOverride_Reapply();
