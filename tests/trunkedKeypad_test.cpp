@@ -1702,6 +1702,27 @@ TEST(TrunkedKeypad, WithoutNamesAFollowedGroupIsCalledAndWrittenTo) {
     });
 }
 
+// PTT went to the group instead.
+TEST(TrunkedKeypad, WhoeverLooksAtTheSignalAsHeIsCalledTalksToHisPartnerAlsoBehindTheCall) {
+    atBothSites([](const Site& site) {
+        const auto caller = [&](TrunkedRadio&) {
+            user_Waits(7000);
+            user_Presses(site.system.keysOfBase);
+            EXPECT_SHOWN("Base / End", 10'000);
+            user_Waits(1000);
+            user_Presses("left");
+        };
+        const auto base = [](TrunkedRadio&) {
+            user_Chooses("Radio info/Signal");
+            EXPECT_SHOWN("Reject  Answer", 20'000);
+            user_Waits(1000);
+            user_Presses("right");
+            EXPECT_SHOWN("Last caller", 10'000);
+        };
+        site.meets({caller, base});
+    });
+}
+
 TEST(TrunkedKeypad, PrivacyIsSwitchedOffAndOnWhereADmrSystemHasIt) {
     Site(DMR).meets({[](TrunkedRadio&) {
                         for (const auto& [keys, says] :

@@ -410,12 +410,7 @@ bool onActivity(PwWindow* popup, const TaskMessageBody&) {
 }
 
 bool onCall(PwWindow* popup, const CallNotice& notice) {
-    if (!yields(screen_GetWindowScreenId(popup), TO_CALL_NOTICE)) {
-        // These stay through a trunked call, which would close them. On a channel the home screen
-        // has to know who calls before it rings.
-        return uiState_IsTrunked() && is(popup, {SCREEN_BIT_ERRORS_OF_SITE, SCREEN_FREQUENCIES,
-                                                 SCREEN_SIGNAL, SCREEN_QUALITY});
-    }
+    if (!yields(screen_GetWindowScreenId(popup), TO_CALL_NOTICE)) return false;
     screen_FlushRefresh();
     if (popup->destroyed) screen_ForwardSignal(notice);
     return true;
