@@ -1489,6 +1489,34 @@ TEST(TrunkedEmergencies, DontInterruptTheCallForWhichSomebodyHasLeftThem) {
         [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
 }
 
+// One of two is of the group that is called. The other one would talk to nobody.
+TEST(TrunkedEmergencies, LeaveNobodyAloneInTheCallThatTheyInterrupt) {
+    const SimSite site("dmr");
+    const auto member = [](TrunkedRadio& radio) {
+        SimApplication app;
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(20'000);
+        app.dial("dmr-unit:2002");
+        sim_RunUntil(28'000);
+        EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+    };
+    const auto partner = [](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        user_Chooses("Scan/Scanning/Off");
+        user_Presses("left left left");
+        EXPECT_EQ(user_Chooses("Groups/Group 103"), "Group 103 / City / Groups  Menu");
+        sim_RunUntil(22'000);
+        simPanel_Press("right");
+        sim_RunUntil(24'500);
+        EXPECT_TRUE(callMgr_HasCall()) << simPanel_Text();
+        sim_RunUntil(28'000);
+        EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
+    };
+    sim_TrunkedFleet(SIM_DMR, {member, partner, needsHelp(25'000, 28'000)}, [](Personality& pages) {
+        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
+    });
+}
+
 TEST(TrunkedEmergencies, InterruptWhoeverHasLeftTheFormerOneOfThatColleague) {
     const SimSite site("dmr");
     const auto leaves = [](bool calls) {

@@ -116,23 +116,25 @@ void giveReason(TermClearReason reason) {
     if (!self.call.end.reason) self.call.end.reason = reason;
 }
 
-// A group's call goes on without a member who leaves it.
-bool endsCallForAll() {
-    if (self.call.end.site != SITE_HOLDS_CALL || self.call.offered) return false;
-    return !self.grant.isGroupCall || dmrTch_IsOwnCall() || dmrTch_IsOwnHelp();
-}
-
-void noteSiteEndedCall() { self.call.end.site = std::max(self.call.end.site, SITE_ENDED_CALL); }
-
 // A telephone's or dispatcher's speech leaves the radios' frequency free.
 bool isWithAnotherRadio() {
     return !self.grant.isGroupCall && !self.grant.isData && !dmrAddr_IsGateway(dmrTch_OtherParty());
 }
 
+// A group's call goes on without a member who leaves it. Who is alone then would talk to nobody.
+bool endsCallForAll() {
+    if (self.call.end.site != SITE_HOLDS_CALL) return false;
+    if (self.call.offered) return isWithAnotherRadio();
+    return !self.grant.isGroupCall || dmrTch_IsOwnCall() || dmrTch_IsOwnHelp();
+}
+
+void noteSiteEndedCall() { self.call.end.site = std::max(self.call.end.site, SITE_ENDED_CALL); }
+
 // While another one talks the site can't hear a disconnect. On the control channel a new one takes
 // the end of any call, and an old one that of a call for help or between two radios.
 bool tellsOnControlChannel() {
-    if (self.machine.state != TCH_RECEIVE || !endsCallForAll()) return false;
+    const bool isAwaited = self.call.offered;  // elsewhere, where somebody may need help
+    if (self.machine.state != TCH_RECEIVE || isAwaited || !endsCallForAll()) return false;
     return dmrTch_IsOwnHelp() || isWithAnotherRadio() ||
            (dmrSys_ProtocolLevel() > 4 && !dmrTch_TalksOver());
 }
@@ -549,7 +551,7 @@ void onTalkerKnown(TimeoutHolder*) {
 // the call, so the site is told on the control channel if the call is still heard here. One that
 // has ended it may switch its carrier off at once.
 void enterDisconnected() {
-    const bool mayHearSite = self.call.hasSync && !self.stopped;
+    const bool mayHearSite = self.call.hasSync && !self.stopped && !self.call.offered;
     const bool isOver = self.call.end.site != SITE_HOLDS_CALL;
     // Others have begun the group's call, or the radio is in a dead spot: it goes on.
     if (!isOver && self.call.end.timeIsUp && !self.stopped) {
