@@ -296,27 +296,33 @@ TEST(TrunkedEmergencies, WaitForASiteAlsoWhereTheyCallOnlyOnce) {
     }
 }
 
-// That the last one is over can't be told there, either.
+// That the last one is over can't be told there, either. Where nobody knows of it, nobody has to
+// be.
 TEST(TrunkedEmergencies, BeginAtOnceAlsoWhereTheLastOneEndedWithoutASite) {
     for (const Sites& at : sites) {
-        SCOPED_TRACE(at.site);
-        SimSite site(at.site);
-        const auto part = [&](TrunkedRadio& radio) {
-            ASSERT_TRUE(radio.awaitService());
-            site.type("level -140");
-            radio.listen(5000);
-            for (const bool begins : {true, false, true}) {
-                simPanel_Hold("emergency", 1500);
-                radio.listen(3000);
-                EXPECT_EQ(uiState_Emergency() == UI_EMERGENCY_SHOWN, begins) << simPanel_Text();
-            }
-            site.type("level -60");
-            EXPECT_TRUE(radio.awaitSite(site, "emergency", 20'000));
-        };
-        sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
-            pages.set(numbering_emergencyStatus, at.system, 0,
-                      NUMBERING_EMERGENCY_STATUS_WITH_CALL);
-        });
+        for (const bool isKnown : {false, true}) {
+            SCOPED_TRACE(std::string(at.site) + (isKnown ? ", known" : ""));
+            SimSite site(at.site);
+            const auto part = [&](TrunkedRadio& radio) {
+                ASSERT_TRUE(radio.awaitService());
+                if (!isKnown) site.type("level -140");
+                radio.listen(5000);
+                for (const bool begins : {true, false, true}) {
+                    simPanel_Hold("emergency", 1500);
+                    site.type("level -140");
+                    radio.listen(5000);
+                    EXPECT_EQ(uiState_Emergency() == UI_EMERGENCY_SHOWN, begins);
+                    const bool isFree = simPanel_Text().ends_with("Menu");
+                    EXPECT_TRUE(begins || isKnown || isFree) << simPanel_Text();
+                }
+                site.type("level -60");
+                EXPECT_TRUE(radio.awaitSite(site, "emergency", 20'000));
+            };
+            sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
+                pages.set(numbering_emergencyStatus, at.system, 0,
+                          NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+            });
+        }
     }
 }
 

@@ -514,6 +514,13 @@ void enterSendAlarm() {
     emerg_Dispatch(EMERG_EV_NEXT);
 }
 
+// Of an alarm that still waits for a site nobody knows, and so nobody is told of its end, which
+// would wait, too.
+void enterClear() {
+    if (sigRec_HasNoService()) self.alarmSent = false;
+    callMgr_OpClear();
+}
+
 void enterDial() {
     askRefusingSites(&self.askTimer);
     if (self.stepTimerRuns) return;
@@ -653,10 +660,9 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
 };
 // clang-format on
 constexpr MachineAction entered[EMERG_STATES] = {
-    enterIdle,     enterStart,   enterSendAlarm, [] { callMgr_OpClear(); },
-    returnToGroup, enterDial,    enterTransmit,  enterListen,
-    enterUserKey,  enterUserKey, enterEnd,       enterSendCancel,
-    enterWaitSlot,
+    enterIdle, enterStart,      enterSendAlarm, enterClear,   returnToGroup,
+    enterDial, enterTransmit,   enterListen,    enterUserKey, enterUserKey,
+    enterEnd,  enterSendCancel, enterWaitSlot,
 };
 constexpr MachineTable procedure = machine_Table(next, entered, 216);
 
