@@ -1,5 +1,7 @@
 #include "sim/dsp/wordModem.h"
 
+#include <utility>
+
 #include "platform/osClock.h"
 #include "sim/dsp/dspChip.h"
 #include "sim/dsp/earAndMouth.h"
@@ -10,12 +12,15 @@ constexpr size_t MOST_WORDS = 64;
 constexpr size_t FEW_WORDS = 4;
 constexpr uint32_t BITS_PER_SECOND = 1200;
 constexpr uint16_t DIFFERENTIAL_SYNC = 0x99A7;  // what follows it is sent as changes
+constexpr RawTime WORD = 16 * osClock_MsToRaw(1000) / BITS_PER_SECOND;
+constexpr uint16_t NOISE = 0x5555;
 constexpr uint8_t SINK_RECEIVER = 19;
 
 void continueSending(SimEvent*);
 
 constinit struct {
-    bool found;  // the sync word: all that follows is reported
+    bool found;       // the sync word: all that follows is reported
+    RawTime heardAt;  // the latest word
     bool differential;
     uint16_t lastBit;
 
@@ -45,6 +50,20 @@ uint16_t undoChanges(uint16_t word) {
         plain = static_cast<uint16_t>(plain << 1 | self.lastBit);
     }
     return plain;
+}
+
+void report(uint16_t word) {
+    if (dspChip_Word(dspChip_Last(DSP_COMMAND_MODEM_RECEPTION), 0, 8) != 0) {
+        dspChip_ReportWords(DSP_EVENT_MODEM_WORD, 4, word, ear_Connected().listen().level);
+    } else {
+        dspChip_ReportWords(DSP_EVENT_MODEM_WORD, 2, word);
+    }
+}
+
+// A modem in step goes on and makes words of noise, too. One is enough for a radio to notice.
+bool hasBeenNoise() {
+    const RawTime before = std::exchange(self.heardAt, simClock_Now());
+    return !simClock_IsReal() && self.heardAt - before > 2 * WORD;
 }
 
 // --- Transmission
@@ -88,6 +107,7 @@ void begin() {
 }  // namespace
 
 void wordModem_Hear(uint16_t word) {
+    const bool isBehindNoise = hasBeenNoise();
     if (!dspChip_IsRouted(SINK_RECEIVER)) {
         self.found = false;
         return;
@@ -95,17 +115,14 @@ void wordModem_Hear(uint16_t word) {
     const bool isFirst = !self.found;
     if (isFirst && !isSync(word)) return;
     self.found = true;
+    if (!isFirst && isBehindNoise) report(NOISE);
     if (isFirst) {
         self.differential = word == DIFFERENTIAL_SYNC;
         self.lastBit = 1;
     } else if (self.differential) {
         word = undoChanges(word);
     }
-    if (dspChip_Word(dspChip_Last(DSP_COMMAND_MODEM_RECEPTION), 0, 8) != 0) {
-        dspChip_ReportWords(DSP_EVENT_MODEM_WORD, 4, word, ear_Connected().listen().level);
-    } else {
-        dspChip_ReportWords(DSP_EVENT_MODEM_WORD, 2, word);
-    }
+    report(word);
 }
 
 void wordModem_Search(DspCommand&) { self.found = false; }
