@@ -3362,15 +3362,21 @@ TEST(DmrCalls, WhoeverTalksAgainWhereARepeaterHasFallenAsleepAmidHisSpeechIsHear
 
 TEST(DmrCalls, WhoCallsForHelpAmidTheSpeechOfOthersTalksAtOnce) {
     const auto talks = [] { simDmr_Talk(2500, 9000); };
-    for (const uint32_t lateMs : {100, 1500}) {
-        const auto needsHelp = [lateMs] {
-            sim_RunUntil(4000);
-            SimController().ask("f20", 50);
-            simDmr_Talk(4000 + lateMs, 6500 + lateMs);
+    for (const bool isAnswered : {false, true}) {  // does the others' call wait for his answer?
+        const auto change = [=](Personality& pages) {
+            pages.set(callSettings_answered, 0, 0, isAnswered);
         };
-        const std::string air = sim_Fleet(
-            {simDmr_Radio(SIM_DMR_DIRECT, needsHelp), simDmr_Radio(SIM_DMR_DIRECT, talks)});
-        EXPECT_GE(simDmr_Count(air, "burst 16 in slot 1 0000800000650007D1"), 4u) << air;
+        for (const uint32_t lateMs : {100, 1500}) {
+            SCOPED_TRACE(testing::Message() << isAnswered << " " << lateMs);
+            const auto needsHelp = [lateMs] {
+                sim_RunUntil(4000);
+                SimController().ask("f20", 50);
+                simDmr_Talk(4000 + lateMs, 6500 + lateMs);
+            };
+            const std::string air = sim_Fleet({simDmr_Radio(SIM_DMR_DIRECT, needsHelp, change),
+                                               simDmr_Radio(SIM_DMR_DIRECT, talks)});
+            EXPECT_GE(simDmr_Count(air, "burst 16 in slot 1 0000800000650007D1"), 4u) << air;
+        }
     }
 }
 

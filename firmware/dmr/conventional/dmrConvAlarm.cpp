@@ -158,12 +158,17 @@ bool sendAlarm() {
                              .exchange = &self.exchange});
 }
 
+void speakAmidOthers() {
+    if (self.speechWaits && self.exchange.isWaiting && doOthersTalk())
+        dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
+}
+
 // Others may have begun or ended meanwhile.
 void onAlarmSent() {
     self.hasHaste = self.isInPause = false;
     self.isCovered |= doOthersTalk();
     if (self.isCovered) beginAnew();  // it is repeated until they have ended
-    if (self.exchange.hurryMs != 0) return;
+    if (self.exchange.hurryMs != 0) return speakAmidOthers();
     const bool haveEnded = self.isCovered && !doOthersTalk();
     const uint32_t waitMs = haveEnded ? LATE_ENTRY_MS : dmrConv_GetConfig().responseTimeoutMs;
     dmrExchange_Await(self.exchange, waitMs + ownTurnMs());
@@ -180,10 +185,6 @@ void repeatWithin(uint32_t ms) {
         dmrExchange_Await(self.exchange, waitMs);
 }
 
-void speakAmidOthers() {
-    if (self.speechWaits && self.exchange.isWaiting && doOthersTalk())
-        dmrExchange_End(self.exchange, DMR_NOT_ANSWERED);
-}
 // Speech that the radio notices soon behind its own alarm may have begun before that.
 void noteSpeechOfOthers() {
     const bool wasPause = std::exchange(self.hasPaused, dmrConv_IsPause());
