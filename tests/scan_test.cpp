@@ -2014,6 +2014,22 @@ TEST(Vote, KeepsACallOnAllRepeaters) {
                {talkFrom("g030002", "", 38'000, 42'000), change}});
 }
 
+// It votes again every 10 s while he talks.
+TEST(Vote, WithinAScanHearsWhomItsUserHasAnsweredToTheEnd) {
+    const auto change = [](Personality& pages) {
+        scene_SetMembers(pages, LIST_WATCH, {SIMPLEX, SCENE_INNER_LIST | LIST_VOTING});
+        pages.set(profile_quietUntilCalled, SELECTIVE_PROFILE, 0, 1);
+        takeSelectiveCalls(pages);
+    };
+    const auto answers = [] {
+        startWith(LIST_WATCH);
+        simDmr_Talk(9000, 10'000);
+        sim_RunUntil(35'000);
+        EXPECT_EQ(scene_Heard(), "Region A");
+    };
+    sim_Fleet({{answers, change}, {talkFrom("g030001", "d012345-12346", 12'000, 36'000), change}});
+}
+
 // He is told of both, whenever the second one calls.
 TEST(Vote, StaysWithWhoeverCallsUntilHeIsAnswered) {
     const auto change = [](Personality& pages) {

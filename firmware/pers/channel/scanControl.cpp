@@ -655,9 +655,10 @@ void persScan_OnReportOver(const ScanHeardBefore& event) {
 }
 
 void persScan_OnResume() {
+    const bool votesAgain = scanVote_IsEngaged();  // perhaps within a scan; it stays with a caller
     if (self.active && !self.leaving) {
         chanSel_Invalidate();
-        if (scans(self.list)) {
+        if (scans(self.list) && !votesAgain) {
             if (!isCalledElsewhere()) {
                 forgetCalls();
                 rxCall_EndRing();
@@ -666,7 +667,7 @@ void persScan_OnResume() {
         }
     }
     self.stopped = self.stopAnnounced = false;
-    if (!scanVote_IsEngaged()) self.holders = 0;  // whoever votes again stays with the caller
+    if (!votesAgain) self.holders = 0;
     if (self.active && pers_GetSwitch()) pers_SetSwitchOff(false);
     pers_NoticeScanList(self.requester, SCAN_STATE_GOES_ON);
     pers_PostFor(REQUESTER_UI, ScanGoesOn{});
