@@ -32,13 +32,11 @@ constexpr uint32_t ASKS_AGAIN_MS = 500;
 constexpr uint32_t OWN_HELP_MS = 60'000;
 constexpr uint32_t LONGEST_OVER_MS = 60'000;  // nobody talks on for longer
 
-void onLeftCallOver(TimeoutHolder*);
 void endLeftCall(TimeoutHolder* listening);
 
 constinit struct {
     std::optional<DmrGrant> leftCall;
     uint64_t leftCallMs;  // when it was left, or last heard of
-    TimeoutHolder hold{.callback = onLeftCallOver};
     TimeoutHolder listening{.callback = endLeftCall};
     bool wasInService;       // half a second ago
     uint32_t helpedGroup;    // whom this radio no longer calls for help; 0: none
@@ -48,25 +46,6 @@ constinit struct {
 
 // --- Grants
 
-void forgetLeftCall() {
-    baseLib_TimeoutCancel(&self.hold);
-    self.leftCall.reset();
-}
-void holdLeftCall() { baseLib_TimeoutArm(&self.hold, hunt_LeftGroupSeconds() * 1000u); }
-
-void noteLeftCall() {
-    self.leftCallMs = osClock_Milliseconds();
-    holdLeftCall();
-}
-
-// Between two overs alone, those in another call are told who still needs help.
-void onLeftCallOver(TimeoutHolder*) {
-    const bool isInCall = dmrCall_GetPhase() == DMR_CALL_PAYLOAD;
-    const bool mayGoOn = osClock_Milliseconds() - self.leftCallMs < LONGEST_OVER_MS;
-    if (isInCall && mayGoOn && self.leftCall && self.leftCall->emergency) return holdLeftCall();
-    forgetLeftCall();
-}
-
 bool mayJoin(const DmrGrant& grant) {
     return !radioSvc_IsStunnedOrKilled() && grant.isGroupCall && dmrReq_IsChannelUsable(grant);
 }
@@ -74,7 +53,7 @@ bool mayJoin(const DmrGrant& grant) {
 void offer(const DmrGrant& grant) {
     DmrGrant outdated;
     static_cast<void>(dmrRx_TakeHandOver(&outdated));
-    forgetLeftCall();
+    self.leftCall.reset();
     if (!grant.mayBeOver) hunt_SendCallMgrEvent(TRUNK_EVENT_INCOMING);
     dmrCall_OfferGrant(grant, grant.source);
 }
@@ -464,7 +443,7 @@ void dmrIdle_Leave() {
     if (std::exchange(self.withdrawn, 0) != 0) dmrRaReq_Cancel();
 }
 void dmrIdle_Stop() {
-    forgetLeftCall();
+    self.leftCall.reset();
     dmrIdle_Leave();
 }
 
@@ -485,7 +464,7 @@ void dmrIdle_RememberGroupCall(const DmrGrant& grant) {
     dmrRejoin_NoteCall(grant);
     if (hunt_LeftGroupSeconds() == 0) return;
     self.leftCall = grant;
-    noteLeftCall();
+    self.leftCallMs = osClock_Milliseconds();
 }
 
 void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
@@ -495,19 +474,24 @@ void dmrIdle_TellThatCallGoesOn(const DmrGrant& grant) {
 }
 
 void dmrIdle_ForgetLeftCallOf(uint32_t group) {
-    if (self.leftCall && self.leftCall->target == group) forgetLeftCall();
+    if (self.leftCall && self.leftCall->target == group) self.leftCall.reset();
 }
 void dmrIdle_ForgetLeftHelp() {
-    if (self.leftCall && self.leftCall->emergency) forgetLeftCall();
+    if (self.leftCall && self.leftCall->emergency) self.leftCall.reset();
 }
 
 // From protocol level 4 on a site marks its repeats: without the mark it is a new call. So is one
-// for help by the same talker.
+// for help by the same talker. Amid another call the radio is told who needs help between two overs
+// alone.
 bool dmrIdle_StaysOutOf(const DmrGrant& grant) {
     const bool isRepeat =
         self.leftCall && grant.isGroupCall && self.leftCall->source == grant.source &&
         self.leftCall->target == grant.target && (self.leftCall->emergency || !grant.emergency) &&
         (grant.lateEntry || dmrSys_ProtocolLevel() <= 3);
-    if (isRepeat) noteLeftCall();
-    return isRepeat;
+    const bool isInCall = dmrCall_GetPhase() == DMR_CALL_PAYLOAD;
+    const uint32_t silentMs = isInCall ? LONGEST_OVER_MS : hunt_LeftGroupSeconds() * 1000u;
+    const uint64_t now = osClock_Milliseconds();
+    if (!isRepeat || now - self.leftCallMs >= silentMs) return false;
+    self.leftCallMs = now;
+    return true;
 }
