@@ -1495,7 +1495,7 @@ TEST(TrunkedEmergencies, DontInterruptTheCallForWhichSomebodyHasLeftThem) {
         [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
 }
 
-// One of two is of the group that is called. The other one would talk to nobody.
+// Those who aren't of the group that is called would talk to nobody.
 TEST(TrunkedEmergencies, LeaveNobodyAloneInTheCallThatTheyInterrupt) {
     const SimSite site("dmr");
     const auto member = [](TrunkedRadio& radio) {
@@ -1518,9 +1518,17 @@ TEST(TrunkedEmergencies, LeaveNobodyAloneInTheCallThatTheyInterrupt) {
         sim_RunUntil(28'000);
         EXPECT_FALSE(callMgr_HasCall()) << simPanel_Text();
     };
-    sim_TrunkedFleet(SIM_DMR, {member, partner, needsHelp(25'000, 28'000)}, [](Personality& pages) {
-        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
-    });
+    const auto onTelephone = [&](TrunkedRadio& radio) {
+        ASSERT_TRUE(radio.awaitService());
+        sim_RunUntil(20'000);
+        radio.dial("011234");
+        sim_RunUntil(28'000);
+        EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
+        EXPECT_TRUE(site.hasPrinted("P_CLEAR telephone")) << site.printed();
+    };
+    sim_TrunkedFleet(
+        SIM_DMR, {member, partner, needsHelp(25'000, 28'000), onTelephone},
+        [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
 }
 
 TEST(TrunkedEmergencies, InterruptWhoeverHasLeftTheFormerOneOfThatColleague) {

@@ -116,19 +116,20 @@ void giveReason(TermClearReason reason) {
     if (!self.call.end.reason) self.call.end.reason = reason;
 }
 
-// A telephone's or dispatcher's speech leaves the radios' frequency free.
-bool isWithAnotherRadio() {
-    return !self.grant.isGroupCall && !self.grant.isData && !dmrAddr_IsGateway(dmrTch_OtherParty());
-}
-
-// A group's call goes on without a member who leaves it. Who is alone then would talk to nobody.
+// A group's call goes on without a member who leaves it, or is called away. Whoever talks to him
+// alone would then talk to nobody.
 bool endsCallForAll() {
     if (self.call.end.site != SITE_HOLDS_CALL) return false;
-    if (self.call.offered) return isWithAnotherRadio();
+    if (self.call.offered) return !self.grant.isGroupCall && !self.grant.isData;
     return !self.grant.isGroupCall || dmrTch_IsOwnCall() || dmrTch_IsOwnHelp();
 }
 
 void noteSiteEndedCall() { self.call.end.site = std::max(self.call.end.site, SITE_ENDED_CALL); }
+
+// A telephone's or dispatcher's speech leaves the radios' frequency free.
+bool isWithAnotherRadio() {
+    return !self.grant.isGroupCall && !self.grant.isData && !dmrAddr_IsGateway(dmrTch_OtherParty());
+}
 
 // While another one talks the site can't hear a disconnect. On the control channel a new one takes
 // the end of any call, and an old one that of a call for help or between two radios.
