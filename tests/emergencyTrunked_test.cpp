@@ -296,33 +296,41 @@ TEST(TrunkedEmergencies, WaitForASiteAlsoWhereTheyCallOnlyOnce) {
     }
 }
 
-// That the last one is over can't be told there, either. Where nobody knows of it, nobody has to
-// be.
-TEST(TrunkedEmergencies, BeginAtOnceAlsoWhereTheLastOneEndedWithoutASite) {
-    for (const Sites& at : sites) {
-        for (const bool isKnown : {false, true}) {
-            SCOPED_TRACE(std::string(at.site) + (isKnown ? ", known" : ""));
-            SimSite site(at.site);
-            const auto part = [&](TrunkedRadio& radio) {
-                ASSERT_TRUE(radio.awaitService());
-                if (!isKnown) site.type("level -140");
+// Without a site nobody can be told that one is over. Its user needn't wait for that.
+TEST(TrunkedEmergencies, EndWithoutASiteAndBeginAgainAtOnce) {
+    constexpr struct {
+        const char* name;
+        uint32_t presses;
+        bool isCancelled;  // the status that tells of the end
+        const char* told;  // once the site is back, unless he has cancelled it
+    } cases[] = {
+        {"calls again", 3, false, "emergency"},
+        {"ends that, too", 4, false, "status 124"},
+        {"doesn't wait", 2, true, "status 124"},
+    };
+    for (const auto& at : cases) {
+        SCOPED_TRACE(at.name);
+        SimSite site("dmr");
+        const auto part = [&](TrunkedRadio& radio) {
+            ASSERT_TRUE(radio.awaitService());
+            for (uint32_t press = 1; press <= at.presses; press++) {
+                simPanel_Hold("emergency", 1500);
+                site.type("level -140");
                 radio.listen(5000);
-                for (const bool begins : {true, false, true}) {
-                    simPanel_Hold("emergency", 1500);
-                    site.type("level -140");
-                    radio.listen(5000);
-                    EXPECT_EQ(uiState_Emergency() == UI_EMERGENCY_SHOWN, begins);
-                    const bool isFree = simPanel_Text().ends_with("Menu");
-                    EXPECT_TRUE(begins || isKnown || isFree) << simPanel_Text();
-                }
-                site.type("level -60");
-                EXPECT_TRUE(radio.awaitSite(site, "emergency", 20'000));
-            };
-            sim_TrunkedFleet(at.system, {part}, [&](Personality& pages) {
-                pages.set(numbering_emergencyStatus, at.system, 0,
-                          NUMBERING_EMERGENCY_STATUS_WITH_CALL);
-            });
-        }
+                EXPECT_EQ(uiState_Emergency() == UI_EMERGENCY_SHOWN, press % 2 == 1);
+            }
+            if (at.isCancelled) {
+                simPanel_Press("left");
+                radio.listen(6000);
+                EXPECT_TRUE(simPanel_Text().ends_with("Menu")) << simPanel_Text();
+            }
+            site.skipPrinted();
+            site.type("level -60");
+            EXPECT_EQ(radio.awaitSite(site, at.told, 20'000), !at.isCancelled) << simPanel_Text();
+        };
+        sim_TrunkedFleet(SIM_DMR, {part}, [](Personality& pages) {
+            pages.set(numbering_emergencyStatus, SIM_DMR, 0, NUMBERING_EMERGENCY_STATUS_WITH_CALL);
+        });
     }
 }
 

@@ -199,6 +199,8 @@ bool sendStatus(uint8_t status, uint32_t classOverBearer) {
     record.kind = TRUNK_REQUEST_STATUS;
     record.statusNumber = status;
     record.statusClass = self.overBearer ? classOverBearer : 0;
+    // Without a site it may take long to tell the end, and the user needn't wait for that.
+    if (status == DMR_STATUS_ALARM_OVER) record.callFlags &= ~TRUNK_FLAG_STEALTH;
     return callMgr_RequestStatus(record, true) == TRUNK_ACCEPTED;
 }
 
@@ -514,13 +516,6 @@ void enterSendAlarm() {
     emerg_Dispatch(EMERG_EV_NEXT);
 }
 
-// Of an alarm that still waits for a site nobody knows, and so nobody is told of its end, which
-// would wait, too.
-void enterClear() {
-    if (sigRec_HasNoService()) self.alarmSent = false;
-    callMgr_OpClear();
-}
-
 void enterDial() {
     askRefusingSites(&self.askTimer);
     if (self.stepTimerRuns) return;
@@ -660,9 +655,10 @@ constexpr uint8_t next[EMERG_STATES][EMERG_EVENTS] = {
 };
 // clang-format on
 constexpr MachineAction entered[EMERG_STATES] = {
-    enterIdle, enterStart,      enterSendAlarm, enterClear,   returnToGroup,
-    enterDial, enterTransmit,   enterListen,    enterUserKey, enterUserKey,
-    enterEnd,  enterSendCancel, enterWaitSlot,
+    enterIdle,     enterStart,   enterSendAlarm, [] { callMgr_OpClear(); },
+    returnToGroup, enterDial,    enterTransmit,  enterListen,
+    enterUserKey,  enterUserKey, enterEnd,       enterSendCancel,
+    enterWaitSlot,
 };
 constexpr MachineTable procedure = machine_Table(next, entered, 216);
 

@@ -256,7 +256,7 @@ TEST(TrunkedEmergency, EndsWhenNobodyCanBeCalled) {
 
 TEST(TrunkedEmergency, ItsStatusesGoBeforeAndBehindIt) {
     const std::string alarm = "status 126 to 101 flags 2050 ",
-                      cancel = "status 124 to 101 flags 2050 ";
+                      cancel = "status 124 to 101 flags 2040 ";  // its user may give that up
     const auto mode = [](uint32_t value) {
         return [value](Personality& pages) { pages.set(numbering_emergencyStatus, 0, 0, value); };
     };
