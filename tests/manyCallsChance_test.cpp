@@ -499,3 +499,49 @@ TEST(ManyCallsChance, WhoeverHasCalledHisGroupForHelpHearsWhatItSaysAfterwards) 
         EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
     }));
 }
+
+TEST(ManyCallsChance, WhoeverCallsForHelpAgainHearsWhatHisGroupSaysAfterwardsThoughHeHadLeftIt) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    for (const bool joinsCalls : {false, true}) {
+        SCOPED_TRACE(joinsCalls);
+        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+            Scene scene{std::mt19937(1), true, false, 0};
+            scene.start();
+            scene.joinsCalls = joinsCalls;
+            for (int i = 0; i < 2; i++) {
+                scene.app.put(HELP);
+                sim_RunFor(5000);
+                scene.app.del(HELP);
+                sim_RunFor(5000);
+                EXPECT_TRUE(scene.calls.back().isMember) << i << simPanel_Text();
+                scene.app.hangUp();
+                sim_RunFor(5000);
+                for (const Call& each : scene.calls) EXPECT_FALSE(each.isMember);
+            }
+        }));
+    }
+}
+
+// The bearer has called it one for help no longer.
+TEST(ManyCallsChance, WhoeverHasCalledForHelpAndLeftThatCallHearsAColleagueWhoDoesSoInIt) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        Scene scene{std::mt19937(1), true, false, 0};
+        scene.start();
+        scene.app.put(HELP);
+        sim_RunFor(5000);
+        scene.app.del(HELP);
+        Call& call = scene.calls[0];
+        for (const bool isForHelp : {false, true}) {
+            call.isForHelp = isForHelp;
+            scene.show(call);
+            sim_RunFor(5000);
+            EXPECT_TRUE(call.isMember) << isForHelp << simPanel_Text();
+            scene.app.hangUp();
+            sim_RunFor(5000);
+            EXPECT_FALSE(call.isMember);
+        }
+    }));
+}

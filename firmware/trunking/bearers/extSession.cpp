@@ -38,6 +38,7 @@ enum EntryState : uint8_t {
 struct ExtSessionEntry {
     uint32_t bearer;
     CallControlRecord record;
+    bool wasOwnHelp;  // which is over, though the bearer may still call it one for help
     EntryState state;
     Membership lastAnswer = MEMBERSHIP_NONE;
     uint32_t requestCode;  // the record's, at that answer
@@ -50,7 +51,6 @@ constinit struct {
     bool isActive;
     BoundedList<ExtSessionEntry, (BEARER_PLACES - 1) * BEARER_MOST_SESSIONS> entries;
     uint32_t returnsOn, returnsTo;  // bearer and number of the call that the radio comes back to
-    bool wasOwnHelp;                // which that call has begun as, and which is over
 } self{};
 
 ExtSessionEntry* extSession_Find(uint32_t bearer, uint32_t sessionId) {
@@ -65,10 +65,9 @@ bool returnsTo(uint32_t bearer, uint32_t sessionId) {
 }
 
 // It counts as somebody else's call, though he may have begun it.
-void comeBackTo(uint32_t bearer, uint32_t sessionId, bool wasOwnHelp = false) {
+void comeBackTo(uint32_t bearer, uint32_t sessionId) {
     self.returnsOn = bearer;
     self.returnsTo = sessionId;
-    self.wasOwnHelp = wasOwnHelp;
 }
 
 void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessions) {
@@ -85,7 +84,8 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
     for (CallControlRecord record : sessions) {
         if (record.event == EXT_EVENT_NONE) continue;  // nothing new is known of it
         ExtSessionEntry* entry = extSession_Find(bearer, record.sessionId);
-        if (returnsTo(bearer, record.sessionId)) record.emergency &= !self.wasOwnHelp;
+        const bool wasOwnHelp = entry && entry->wasOwnHelp && record.emergency;
+        record.emergency &= !wasOwnHelp;
         // Whoever has left the call before is to hear who needs help in it.
         const bool isNowForHelp = entry && record.emergency && !entry->record.emergency;
         if (isNowForHelp && record.originatedHere) comeBackTo(bearer, record.sessionId);
@@ -94,9 +94,10 @@ void extSession_OnList(uint32_t bearer, std::span<const CallControlRecord> sessi
         if (!entry) {
             self.entries.add({bearer, record});
         } else if ((entry->requestCode != record.code && !record.originatedHere) || isNowForHelp) {
-            *entry = {bearer, record};
+            *entry = {bearer, record, wasOwnHelp};
         } else {
             entry->record = record;
+            entry->wasOwnHelp = wasOwnHelp;
             if (entry->state == ENTRY_REFUSED && --entry->listsToWait == 0)
                 entry->state = ENTRY_NEW;
         }
@@ -144,14 +145,17 @@ bool isForgotten(const ExtSessionEntry& entry) {
 }
 
 // Gives its rank, and answers the session if it is out of the question.
-uint32_t weigh(const ExtSessionEntry& entry, const CallControlRecord* current) {
+uint32_t weigh(ExtSessionEntry& entry, const CallControlRecord* current) {
     const CallControlRecord& record = entry.record;
     const bool isOpen = record.event == EXT_EVENT_QUEUED || record.event == EXT_EVENT_RINGING ||
                         record.event == EXT_EVENT_CONNECTED;
     if (record.originatedHere && isOpen && entry.state < ENTRY_TAKEN_UP && isForgotten(entry)) {
         const bool mayGoOn = extAddr_IsGroupLike(record.party.scheme) && !record.receiveOnly;
         const bool wasLeft = entry.lastAnswer != MEMBERSHIP_NONE;  // by its user
-        if (mayGoOn && !wasLeft) comeBackTo(entry.bearer, record.sessionId, record.emergency);
+        if (mayGoOn && !wasLeft) {
+            comeBackTo(entry.bearer, record.sessionId);
+            entry.wasOwnHelp = record.emergency;
+        }
         api_VoiceBearerPostLeave(entry.bearer, record.sessionId);
     }
     if (record.originatedHere || !isOpen || entry.state >= ENTRY_TAKEN_UP) return RANK_NONE;
@@ -182,6 +186,7 @@ void extSession_Start() {
 void extSession_Stop() {
     self.isActive = false;
     self.entries.count = 0;
+    self.returnsTo = 0;
     api_VoiceBearerPostSetListListener(nullptr);
 }
 
@@ -197,7 +202,7 @@ void extSession_SelectPending() {
     const CallControlRecord* current = extCall_GetCurrent();
     const ExtSessionEntry* best = nullptr;
     uint32_t bestRank = RANK_NONE;
-    for (const ExtSessionEntry& entry : self.entries) {
+    for (ExtSessionEntry& entry : self.entries) {
         const uint32_t rank = weigh(entry, current);
         if (rank <= bestRank) continue;
         best = &entry;
@@ -213,7 +218,8 @@ void extSession_Answer(uint32_t bearer, const CallControlRecord& record, Members
         const bool isUnanswered =
             entry->state == ENTRY_ASKED && nowMs - entry->requestMs > REPEAT_MS;
         if (isSame && !isUnanswered) return;
-        *entry = {bearer, entry->record, ENTRY_ASKED, membership, record.code, nowMs};
+        *entry = {bearer,      entry->record, entry->wasOwnHelp, ENTRY_ASKED, membership,
+                  record.code, nowMs};
     }
     api_VoiceBearerPostSetMembership(bearer, record.sessionId, record.code, membership,
                                      extSession_OnAnswered);
@@ -231,11 +237,12 @@ void extSession_Reopen(uint32_t bearer, uint32_t sessionId, bool later) {
 }
 
 void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool comesBack) {
-    // Behind his own call for help, he goes first into the one that he has left for it.
-    const bool hasFormer = call.emergency && !returnsTo(bearer, call.sessionId) &&
-                           extSession_Find(self.returnsOn, self.returnsTo);
+    // Behind his own call for help, he goes first into the one that he has left only for it.
+    const ExtSessionEntry* former = extSession_Find(self.returnsOn, self.returnsTo);
+    const bool hasFormer = call.emergency && !returnsTo(bearer, call.sessionId) && former &&
+                           former->state != ENTRY_TAKEN_UP;
     if (comesBack && !hasFormer) {
-        comeBackTo(bearer, call.sessionId, call.emergency);
+        comeBackTo(bearer, call.sessionId);
     } else if (returnsTo(bearer, call.sessionId)) {
         self.returnsTo = 0;
     }
@@ -243,6 +250,7 @@ void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool co
         self.entries.add({bearer, call});  // not listed yet
     ExtSessionEntry* entry = extSession_Find(bearer, call.sessionId);
     if (!entry) return;
+    entry->wasOwnHelp = comesBack && call.emergency;
     entry->state = ENTRY_NEW;
     entry->lastAnswer = MEMBERSHIP_NOT_NOW;
     entry->record.originatedHere = true;
