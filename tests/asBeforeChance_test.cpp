@@ -86,6 +86,8 @@ constexpr struct Wish {
     {"controller's unit", DMR, [](User& he) { he.port.send("d72002"); }},
     {"controller's alert", DMR, [](User& he) { he.port.send("d912002"); }, true},
     {"controller's message", DMR, [](User& he) { he.port.send("s0500002009Hello"); }, true},
+    {"controller's message by modem", TONES, [](User& he) { he.port.send("s0500002002Hello"); },
+     true},
     {"application's text", DMR, [](User& he) { he.application.sendText("dmr-unit:2002", "Hi"); },
      true},
     {"application's status", DMR, [](User& he) { he.application.sendStatus("dmr-unit:2002", 1); },
@@ -110,6 +112,16 @@ constexpr struct Wish {
     {"speech", PLAIN, [](User&) {}},
     {"colleague's speech", PLAIN, [](User& he) { he.order(""); }, true},
     {"colleague's speech on DMR", DMR, [](User& he) { he.order(""); }, true},
+    {"colleague's speech amid a scan", PLAIN,
+     [](User& he) {
+         he.goHome();
+         simPanel_Press("f2");
+         he.order("");
+     },
+     true},
+    {"colleague's message by modem", TONES, [](User& he) { he.order("s0500002001Hello"); }, true},
+    {"colleague's question for a place", TONES, [](User& he) { he.order("a0520600002001GPGSA"); },
+     true},
     {"colleague's call by tones", TONES, [](User& he) { he.order("d012345-12346"); }},
     {"colleague's status by tones", TONES, [](User& he) { he.order("d012345-123461"); }, true},
     {"colleague's alert", DMR, [](User& he) { he.order("d912001"); }, true},
