@@ -180,6 +180,18 @@ TEST_F(DataLinkWithXoff, NoPacketHasTheBytesOfTheFlowControl) {
     EXPECT_EQ(computer.ppp->lcp_gotoptions.asyncmap, XON_AND_XOFF);
 }
 
+TEST_F(DataLink, AComputerHearsWhichOfItsOptionsAreRejected) {
+    const std::string longestPacket = {1, 4, 5, '\xDC'};
+    const std::string qualityReports = {4, 8, '\xC0', '\x25', 0, 0, 0, 99};
+    const auto linkControl = [](char code, const std::string& options) {
+        const auto length = static_cast<char>(4 + options.size());
+        return frame(std::string{'\xC0', '!', code, 7, 0, length} + options);
+    };
+    computer.say("ATDT*99#\r");
+    const std::string answer = computer.say(linkControl(1, longestPacket + qualityReports));
+    EXPECT_NE(answer.find(linkControl(4, qualityReports).substr(1)), std::string::npos) << answer;
+}
+
 TEST_F(DataLink, NoiseHarmsNothing) {
     const std::string starts[] = {
         "\xC0\x21",  // the link's control protocol, the addresses', compressed headers, packets

@@ -14,6 +14,9 @@
 #define MEMP_MEM_MALLOC 1
 #define MEM_ALIGNMENT 8
 
+// PPP moves each option that it rejects to the front, where it may overlap its former place.
+#define MEMCPY(to, from, length) memmove(to, from, length)
+
 // How much of it is in use, and nothing else, is counted.
 #define LWIP_STATS 1
 #define MEM_STATS 1
