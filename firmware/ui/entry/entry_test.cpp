@@ -46,8 +46,13 @@ void sendStoredTexts(void (*open)(), const char* toReceiver) {
 
 TEST(DigitEntry, ANumberLosesNoDigitBeneathWhatTheDisplayTells) {
     user_WithRadio([] {
-        user_Presses("1");
-        osMsg_Call<popup_ShowText>(TASK_ID_UIMMI_ENGINE, TEXT_BATTERY_LOW);
+        const auto tell = [] {
+            osMsg_Call<popup_ShowText>(TASK_ID_UIMMI_ENGINE, TEXT_BATTERY_LOW);
+            EXPECT_EQ(user_Waits(USER_FRAME_MS), "Battery low / Clear");
+        };
+        tell();
+        EXPECT_EQ(user_Presses("1"), "Channel number / 1 / Clear  Select");
+        tell();
         EXPECT_EQ(user_Presses("2"), "Battery low / Clear");
         EXPECT_EQ(user_Waits(3000), "Channel number / 12 / Clear  Select");
     });

@@ -223,6 +223,9 @@ bool onKey(PwWindow* popup, UiKey key) {
         return false;
     } else if (key_IsDigit(key) && (popup_CoversText(popup) || popup_CoversNumber(popup))) {
         return false;  // he writes on
+    } else if (key_IsDigit(key) && popup_CoversHome(popup)) {
+        screen_Close(popup);
+        return false;  // he begins a number
     } else {
         uiEvt_PostEvent6();
     }

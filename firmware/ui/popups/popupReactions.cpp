@@ -790,6 +790,11 @@ bool popup_CoversNumber(PwWindow* popup) {
            screen_GetWindowKind(screenUnder(popup)) == SCREEN_KIND_DIGITS;
 }
 
+bool popup_CoversHome(PwWindow* popup) {
+    return is(popup, {SCREEN_POPUP}) && popup_GetRecord(popup).mode == POPUP_TIMED &&
+           screen_GetWindowKind(screenUnder(popup)) == SCREEN_KIND_HOME;
+}
+
 // One that stays until a key tells what has become of the text.
 bool popup_UncoversText(PwWindow* popup) {
     return popup_GetRecord(popup).mode == POPUP_TIMED && popup_CoversText(popup);

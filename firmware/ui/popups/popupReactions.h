@@ -12,6 +12,7 @@ bool popup_OnTalkKey(PwWindow* popup);
 bool popup_LeavesTalkKey();                // one that closes at the talk key, to the screen below
 bool popup_CoversText(PwWindow* popup);    // that the user is writing
 bool popup_CoversNumber(PwWindow* popup);  // likewise, unless it refuses that
+bool popup_CoversHome(PwWindow* popup);    // with what it tells for a moment
 // The text stays when he answers a colleague meanwhile.
 bool popup_UncoversText(PwWindow* popup);
 
