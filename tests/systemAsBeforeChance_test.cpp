@@ -9,11 +9,12 @@
 #include "sim/testing/simApplication.h"
 #include "sim/testing/simGroups.h"
 #include "sim/testing/soak.h"
+#include "sim/testing/transmits.h"
 #include "sim/testing/trunkedRadios.h"
 
 namespace {
 
-constexpr uint32_t CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 1500;
+constexpr uint32_t CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 3500;
 
 struct User : AsBeforeUser {
     const SimSite& site;
@@ -22,6 +23,9 @@ struct User : AsBeforeUser {
     SimApplication application{};
 
     const char* unit() const { return isDmr ? "2002" : "41"; }
+    // As his dispatcher types them.
+    std::string own() const { return isDmr ? "2001" : "200"; }
+    std::string group() const { return isDmr ? "101" : "6000"; }
     std::string unitAddress() const {
         return (isDmr ? "dmr-unit:" : "mpt-1343:") + std::string(unit());
     }
@@ -58,6 +62,12 @@ constexpr struct Wish {
     {"application's status",
      [](User& he) { he.application.sendStatus(he.unitAddress().c_str(), 1); }},
     {"speech", [](User&) {}},
+    {"dispatcher's call", [](User& he) { he.site.type("call " + he.own()); }},
+    {"dispatcher's call to all", [](User& he) { he.site.type("call " + he.group()); }},
+    {"dispatcher's call for help",
+     [](User& he) { he.site.type("call " + he.group() + " emergency"); }},
+    {"dispatcher's text", [](User& he) { he.site.type("text " + he.own() + " Hello"); }},
+    {"dispatcher's status", [](User& he) { he.site.type("status " + he.own() + " 3"); }},
 };
 
 constexpr void (*deeds[])(User& he) = {
@@ -79,8 +89,8 @@ constexpr void (*deeds[])(User& he) = {
     [](User& he) { he.site.type("answer refuse"); },
     [](User& he) { he.site.type("answer queue"); },
     [](User& he) { he.site.type("answer accept"); },
-    [](User& he) { he.site.type("call " + std::string(he.isDmr ? "101" : "6000")); },
-    [](User& he) { he.site.type("call " + std::string(he.isDmr ? "2001" : "200")); },
+    [](User& he) { he.site.type("call " + he.group()); },
+    [](User& he) { he.site.type("call " + he.own()); },
     [](User& he) { he.site.type("clear"); },
     [](User& he) { he.site.type("level -140"); },
     [](User& he) { he.site.type("level -70"); },
@@ -88,6 +98,7 @@ constexpr void (*deeds[])(User& he) = {
 
 void User::endAll() {
     panel_Do("talk off");
+    site.type("clear");
     application.del("emergency/v0/intent");
     application.hangUp();
     goHome();
@@ -117,7 +128,7 @@ std::string User::outcomes() {
         all += std::string(wish.name) + ": " + simPanel_Text();
         panel_Do("talk on");
         sim_RunFor(TALKS_MS);
-        all += " > " + simPanel_Text();
+        all += " > " + simPanel_Text() + (sim_TransmitsWithin(300) ? " (talks)" : "");
         panel_Do("talk off");
         all += "\n";
     }
