@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 
 #include "cp/task/stunKill.h"
+#include "hal/dsp/dspFunctions.h"
 #include "otap/transfer/otapEntity.h"
 #include "pers/core/callArbiter.h"
 #include "pers/core/persNotices.h"
@@ -1681,9 +1682,12 @@ TEST(Bearers, APartnerIsHeardOnBehindADigitThatIsPressedAmidHisWords) {
             bearer.type("talk on");
             sim_RunFor(500);
             EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));  // his words come in there
+            osMsg_Call<dspCap_ActivateReceive>(TASK_ID_CP);         // as a new channel does
+            sim_NewErrors();
             user_Presses("5");
             EXPECT_TRUE(bearer.await("tone 5"));
             sim_RunFor(3000);
+            EXPECT_EQ(sim_NewErrors(), "");  // it has sounded
             EXPECT_TRUE(dspChip_IsRouted(DSP_SINK_OF_MICROPHONE));
         };
         sim_TrunkedFleet(system, {user},

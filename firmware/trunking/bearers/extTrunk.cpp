@@ -3,7 +3,6 @@
 #include <utility>
 
 #include "cp/transmit/voiceKey.h"
-#include "hal/dsp/dspFunctions.h"
 #include "pers/core/callArbiter.h"
 #include "pers/interface/functionMessages.h"
 #include "pers/interface/privacyMessages.h"
@@ -166,11 +165,6 @@ CallMgrStartRecord startRecord() {
     return record;
 }
 
-void enableToneGenerator() {
-    dspCap_Enable(DSP_CAP_TONE_GENERATOR);
-    dspCap_RefreshSystemFeature();
-}
-
 void extTrunk_Start(const SignallingStartParams& params) {
     hunt_PostSignallingOwner(SIGNALLING_OWNER_CALL_CONTROL);
     hunt_SetTrunkMode(params.signalling == TRUNK_SIGNALLING_MPT ? TRUNK_MODE_MPT : TRUNK_MODE_DMR);
@@ -184,7 +178,6 @@ void extTrunk_Start(const SignallingStartParams& params) {
     extCall_Start();
     extSession_Start();
     extOffer_RequestSlot();
-    osMsg_Call<enableToneGenerator>(TASK_ID_CP);
     extDivert_Start();
     extMsgTx_Start();
     extMsgRx_Start();

@@ -8,6 +8,7 @@
 #include "cp/transmit/txEngine.h"
 #include "cp/transmit/txRequest.h"
 #include "hal/dsp/audioRoute.h"
+#include "hal/dsp/dspFunctions.h"
 #include "hal/dsp/toneGen.h"
 #include "settings/board.h"
 #include "trunking/system/huntFlags.h"
@@ -54,6 +55,10 @@ void dtmf_OnTransmitter(bool granted) {
     const bool isOutside = hunt_GetSignallingOwner() == SIGNALLING_OWNER_CALL_CONTROL;
     accPath_SelectExternal(isOutside ? EXTERNAL_AUDIO_OTHER : EXTERNAL_AUDIO_TONES);
     accPath_SetExternalFlag();
+    if (isOutside) {  // no transmitter turns the generator on, and each new channel turns it off
+        dspCap_Enable(DSP_CAP_TONE_GENERATOR);
+        dspCap_RefreshSystemFeature();
+    }
     if (toneGen_PlayCode(self.toneCode, TONE_GEN_SINGLE))
         return cpDtmf_OnToneStarted(self.toneCode);
 
