@@ -56,6 +56,7 @@ constexpr struct {
     {"coapResource.cpp", 128},            // refusals, likewise
     {"map27Terminal.cpp", 40},            // what waited for a terminal when it went
     {"huntTrace.cpp", 40},
+    {"dial.cpp", 10},  // positions whose receiver is away: each is tried for ten minutes
 };
 
 using Holders = std::map<std::vector<uint32_t>, int>;  // blocks by the calls that took them

@@ -34,6 +34,7 @@
 namespace {
 
 constexpr uint16_t CHANNEL_SIMPLEX = 1, CHANNEL_SELECTIVE = 5, CHANNEL_REPEATER = 7;  // records
+constexpr uint16_t PROFILE_ANALOG = 1, PROFILE_SELECTIVE = 2;
 constexpr uint32_t REPEATER_HZ = 445'100'000;
 constexpr unsigned UNIT_WITH_FRAMES = 5;
 // An update that is activated later may still restart the radio when all should be calm.
@@ -235,7 +236,8 @@ void dial(FleetUser& user) {
             return command(user, "d0" + std::to_string(12344 + unit));
         return command(user, oneOf(user, {"d7", "d91", "d92"}) + numberOf(unit));
     }
-    std::string number = oneOf(user, {"", "", "", "", "", "*8*", "*31*", "*05*", "*0*", "*11*"});
+    std::string number = oneOf(user, {"", "", "", "", "", "", "", "*8*", "*9*", "*11*", "*12*",
+                                      "*13*", "*31*", "*05*", "*0*", "*2*48*"});
     number += anyNumber(user);
     if (oneIn(user, 2)) {
         user.note("  terminal dials " + number);
@@ -273,6 +275,19 @@ void askColleague(FleetUser& user) {
     for (uint32_t rows = between(user, 0, 3); rows > 0; rows--) press(user, "down");
     press(user, "right");
     if (isTrunked()) pressDigits(user, anyNumber(user) + "#");
+}
+
+// His contacts and lists, his settings, where he is: one row after the other, with what he types.
+void useMenu(FleetUser& user) {
+    if (!choose(user, {oneOf(user, {"My groups", "Scan", "Scan", "Contacts", "My contacts",
+                                    "My contacts", "Calls", "Texts", "Call log", "Position",
+                                    "Settings", "Radio info"})}))
+        return;
+    for (uint32_t rows = between(user, 1, 7); rows > 0; rows--) {
+        for (uint32_t downs = between(user, 0, 4); downs > 0; downs--) press(user, "down");
+        if (oneIn(user, 3)) pressDigits(user, numberBetween(user, 2, 99));
+        press(user, "right");
+    }
 }
 
 void set(FleetUser& user, RadioFunction function, FunctionAction action) {
@@ -318,6 +333,14 @@ void chooseAnyGroup(FleetUser& user) {
     if (!isTrunked()) return command(user, "d8" + group);
     choose(user, {"Groups",
                   "Group " + (fleetUser_Place() == AT_MPT_SITE ? "60" + group.substr(1) : group)});
+}
+
+// By a text to its radio, which sends one back; or he tells his own.
+void askWhereSomebodyIs(FleetUser& user) {
+    if (oneIn(user, 3)) return user.note("  " + applicationOf(user).post("location/v0"));
+    if (!isTrunked())
+        return command(user, "a052060000200" + std::to_string(anyUnit(user)) + "GPGGA");
+    terminalOf(user).dial(oneOf(user, {"*23*1*", "*24*1*"}) + anyNumber(user));
 }
 
 // What a site keeps for him, or the radio: whom to lead calls to, whether he may be called.
@@ -606,6 +629,8 @@ constexpr Happening happenings[] = {
     {"hangs up", 60, hangUp, true},
     {"writes", 20, write, true},
     {"asks a colleague", 20, askColleague, true},
+    {"uses the menu", 40, useMenu, true},
+    {"asks where somebody is", 20, askWhereSomebodyIs},
     {"uses a function", 20, useFunction},
     {"works alone", 10, workAlone},
     {"raises an alarm", 20, raiseAlarm},
@@ -662,6 +687,8 @@ void reportPlaces(Personality& pages) {
     pages.set(reportTriggers_jitter, 0, 0, 1);
     pages.set(reportTriggers_switchOff, 0, 0, 1);
     simDmr_AllowPositions(pages);
+    for (const uint16_t channel : {CHANNEL_SIMPLEX, CHANNEL_SELECTIVE})
+        pages.set(channel_reportTo, channel, 0, CHANNEL_REPORT_TO_THIS_CHANNEL);
     for (const SimSystem system : {SIM_DMR, SIM_MPT}) {
         pages.set(dataOptions_reportPrefix, system, 0, system == SIM_MPT);
         pages.set(dataOptions_reportUnit, system, 0, system == SIM_MPT ? 199 : 2000);
@@ -801,6 +828,13 @@ void fleetUser_Program(Personality& pages, unsigned unit) {
         for (const uint16_t channel : {SIM_DMR_DIRECT, SIM_DMR_REPEATER})
             pages.set(channel_busyLockout, channel, 0, CHANNEL_BUSY_LOCKOUT_DIGITAL);
     }
+    for (const uint16_t profile : {PROFILE_ANALOG, PROFILE_SELECTIVE}) {
+        pages.set(profile_locationChannel, profile, 0, 1);
+        pages.set(profile_locationParameter, profile, 0, 1);
+        pages.set(profile_textAllowed, profile, 0, 1);
+        pages.set(profile_textKind, profile, 0, PROFILE_TEXT_KIND_OWN_FRAMES);
+    }
+    for (const SimSystem system : {SIM_DMR, SIM_MPT}) pages.set(callDtmf_on, system, 0, 1);
     simDmr_WantsAnswers(pages);  // who tells his place just then misses one
     constexpr uint32_t DEGREE = 600'000;
     for (uint32_t zone = 0; zone < std::size(zones); zone++) {
