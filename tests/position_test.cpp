@@ -21,6 +21,7 @@
 #include "pers/interface/callMessages.h"
 #include "pers/interface/emergencyMessages.h"
 #include "pers/interface/textMessages.h"
+#include "pers/messages/dataRequest.h"
 #include "pers/talk/monitorLevel.h"
 #include "personality/pages.h"
 #include "platform/BaseLibrary/numbers.h"
@@ -615,12 +616,13 @@ TEST(Position, AReportThatComesDueBehindAMessageCoversNobody) {
     sim_Fleet({tracking(writes, reportsOnSelective(12)), tracking(talks, reportsOnSelective(60))});
 }
 
+void reportToNobody(Personality& pages) {
+    reportsOnSelective(10)(pages);
+    pages.set(gps_acknowledged, 0, 0, 1);
+    pages.set(gps_identity, 0, "00002009");
+}
+
 TEST(Position, AReportThatNobodyAcknowledgesHoldsUpNoCall) {
-    const auto asksAnswer = [](Personality& pages) {
-        reportsOnSelective(10)(pages);
-        pages.set(gps_acknowledged, 0, 0, 1);
-        pages.set(gps_identity, 0, "00002009");
-    };
     const auto calls = [](ScriptedRadio& port) {
         sim_RunUntil(13'000);
         port.send("d012346-12345");
@@ -629,7 +631,22 @@ TEST(Position, AReportThatNobodyAcknowledgesHoldsUpNoCall) {
     const auto isCalled = [](ScriptedRadio& port) {
         EXPECT_NE(writtenUntil(port, 17'000).find("12345"), std::string::npos);
     };
-    sim_Fleet({tracking(calls, asksAnswer), tracking(isCalled, reportsOnSelective(60))});
+    sim_Fleet({tracking(calls, reportToNobody), tracking(isCalled, reportsOnSelective(60))});
+}
+
+TEST(Position, AReportThatNobodyAcknowledgesHidesNoCallFromWhomeverItIsFor) {
+    const auto calls = [](ScriptedRadio& port) {
+        sim_RunUntil(13'000);
+        port.send("d012346-12345");
+        sim_RunUntil(16'000);
+    };
+    const auto isCalled = [](ScriptedRadio&) {
+        sim_RunUntil(13'000);
+        EXPECT_TRUE(dataReq_IsAwaitingAck());
+        sim_RunUntil(16'000);
+        EXPECT_EQ(simPanel_Text(), "Call from / 12345 / End  Answer");
+    };
+    sim_Fleet({tracking(calls, reportsOnSelective(60)), tracking(isCalled, reportToNobody)});
 }
 
 // Nor does it cover speech that a position begins.
