@@ -1511,6 +1511,11 @@ TEST(TrunkedEmergencies, LeaveNobodyAloneInTheCallThatTheyInterrupt) {
         ASSERT_TRUE(radio.awaitService());
         sim_RunUntil(20'000);
         app.dial("dmr-unit:2002");
+        sim_RunUntil(25'300);
+        panel_Do("talk on");  // as he is called away
+        sim_RunUntil(26'000);
+        EXPECT_EQ(simPanel_Text(), "More urgent call / Clear");
+        panel_Do("talk off");
         sim_RunUntil(28'000);
         EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
     };

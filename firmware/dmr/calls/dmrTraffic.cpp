@@ -318,8 +318,9 @@ bool soundsWhenConnected() {
 // --- The states
 
 void enterIdle() {
+    // Whoever is called away doesn't want to talk in a next call of his own.
+    dmrTch_ResetPermission(self.call.offered ? CALL_ACTIVITY_REFUSED : CALL_ACTIVITY_TOO_LATE);
     self.call = {};
-    dmrTch_ResetPermission();
     dtmf_Stop();
     dtmf_PostResume();
 }

@@ -414,8 +414,8 @@ void dmrTch_SetInterruptOptions(bool enabled, bool givesWay) {
     self.givesWay = givesWay;
 }
 
-void dmrTch_ResetPermission() {
-    if (self.pttWaits) hunt_SendCallActivity(CALL_ACTIVITY_TOO_LATE);
+void dmrTch_ResetPermission(CallActivity answerToPtt) {
+    if (self.pttWaits) hunt_SendCallActivity(answerToPtt);
     baseLib_TimeoutCancel(&self.oneTalkerWindow);
     self.oneTalker = ANYBODY_TALKS;
     self.isPttDown = self.pttWaits = self.followsInterrupt = self.withdrawn = false;

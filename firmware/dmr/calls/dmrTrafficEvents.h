@@ -33,7 +33,7 @@ void dmrTch_SetInterruptOptions(bool enabled, bool givesWay);
 
 DmrRandRequest dmrTch_EndRequest();  // has the site end the call, present or latest
 void dmrTch_KeepPtt();  // the call ends before he is heard: a held key begins the next one
-void dmrTch_ResetPermission();
+void dmrTch_ResetPermission(CallActivity answerToPtt);  // if he still waits to talk
 void dmrTch_OnJoined(bool again);
 void dmrTch_OnChannelLeft();
 void dmrTch_FinishTxRequest(InterruptNotice result);  // if one is pending
