@@ -1487,8 +1487,8 @@ TEST(TrunkedEmergencies, DontInterruptTheCallForWhichSomebodyHasLeftThem) {
             sim_RunUntil(20'000);
             if (!calls) simPanel_Press("right");
             sim_RunUntil(22'000);
-            if (calls)
-                panel_Do("talk on");  // for longer than a call that he has left is remembered
+            // For longer than a call that he has left is remembered.
+            if (calls) panel_Do("talk on");
             sim_RunUntil(34'000);
             if (calls) panel_Do("talk off");
             sim_RunUntil(37'000);
