@@ -545,3 +545,28 @@ TEST(ManyCallsChance, WhoeverHasCalledForHelpAndLeftThatCallHearsAColleagueWhoDo
         }
     }));
 }
+
+// The bearer still calls it one for help.
+TEST(ManyCallsChance, WhoeverTalksAgainWhereHeHasCalledForHelpStaysOutOfItOnceHeHasLeftIt) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        Scene scene{std::mt19937(1), true, false, 0};
+        scene.start();
+        scene.joinsCalls = true;
+        scene.app.put(HELP);
+        sim_RunFor(5000);
+        scene.app.del(HELP);
+        sim_RunFor(5000);
+        scene.app.hangUp();
+        sim_RunFor(5000);
+        scene.pressOrRelease();
+        sim_RunFor(3000);
+        EXPECT_EQ(scene.talkIn, 101u);
+        scene.pressOrRelease();
+        sim_RunFor(2000);
+        scene.app.hangUp();
+        sim_RunFor(5000);
+        EXPECT_FALSE(scene.calls[0].isMember) << simPanel_Text();
+    }));
+}

@@ -250,7 +250,7 @@ void extSession_LeaveOwn(uint32_t bearer, const CallControlRecord& call, bool co
         self.entries.add({bearer, call});  // not listed yet
     ExtSessionEntry* entry = extSession_Find(bearer, call.sessionId);
     if (!entry) return;
-    entry->wasOwnHelp = comesBack && call.emergency;
+    entry->wasOwnHelp |= comesBack && call.emergency;
     entry->state = ENTRY_NEW;
     entry->lastAnswer = MEMBERSHIP_NOT_NOW;
     entry->record.originatedHere = true;
