@@ -1695,6 +1695,28 @@ TEST(Bearers, APartnerIsHeardOnBehindADigitThatIsPressedAmidHisWords) {
     }
 }
 
+// Without a site the radio goes from one channel to the next, also amid the tone.
+TEST(Bearers, ADigitThatIsTypedWithoutASiteHasAnEnd) {
+    Personality pages = pagesOn(SIM_MPT);
+    pages.set(callDtmf_on, SIM_MPT, 0, 1);
+    const auto test = [](Scene& scene) {
+        scene.takeBearer();
+        scene.bearer.type("call");
+        EXPECT_TRUE(scene.bearer.await("ringing"));
+        user_Presses("right");
+        std::string commands;
+        dspChip_Watch(&commands);
+        user_Presses("5");
+        EXPECT_TRUE(scene.bearer.await("tone 5"));
+        sim_RunFor(3000);
+        dspChip_Watch(nullptr);
+        const size_t begins = commands.find("\n24: 0005\n");
+        ASSERT_NE(begins, commands.npos);
+        EXPECT_NE(commands.find("\n25\n", begins), commands.npos);
+    };
+    withRadio(test, pages);
+}
+
 TEST(Bearers, AnEmergencyGoesOnAndIsReportedOverTheNextOne) {
     constexpr char EMERGENCY[] = "emergency/v0/intent", REPORT[] = "position to dmr-unit:2000";
     Personality pages = pagesOn(SIM_DMR);

@@ -29,6 +29,7 @@ constinit struct {
 // MPT1327 asks for the transmitter for each tone; the others hold it for the whole burst.
 bool isMpt() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_MPT; }
 bool isDmr() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_DMR; }
+bool isOutside() { return hunt_GetSignallingOwner() == SIGNALLING_OWNER_CALL_CONTROL; }
 
 void dtmf_RestoreAudio() {
     if (isMpt()) return;
@@ -47,18 +48,21 @@ void dtmf_EndBurst();
 
 void releaseTransmitter() { cp_ApplyTransmitReason(TRANSMIT_SINGLE_TONE, false); }
 
+// Outside, no transmitter turns it on, and each new channel turns it off, also amid a tone.
+void enableGenerator() {
+    if (!isOutside()) return;
+    dspCap_Enable(DSP_CAP_TONE_GENERATOR);
+    dspCap_RefreshSystemFeature();
+}
+
 void dtmf_OnTransmitter(bool granted) {
     if (!granted) {
         sysErr_Record(512);
         return cpDtmf_OnToneEnded();
     }
-    const bool isOutside = hunt_GetSignallingOwner() == SIGNALLING_OWNER_CALL_CONTROL;
-    accPath_SelectExternal(isOutside ? EXTERNAL_AUDIO_OTHER : EXTERNAL_AUDIO_TONES);
+    accPath_SelectExternal(isOutside() ? EXTERNAL_AUDIO_OTHER : EXTERNAL_AUDIO_TONES);
     accPath_SetExternalFlag();
-    if (isOutside) {  // no transmitter turns the generator on, and each new channel turns it off
-        dspCap_Enable(DSP_CAP_TONE_GENERATOR);
-        dspCap_RefreshSystemFeature();
-    }
+    enableGenerator();
     if (toneGen_PlayCode(self.toneCode, TONE_GEN_SINGLE))
         return cpDtmf_OnToneStarted(self.toneCode);
 
@@ -85,6 +89,7 @@ void dtmf_StartTone(uint8_t code) {
 }
 
 void silence(bool byMpt) {
+    enableGenerator();
     if (toneGen_IsBusy()) toneGen_Stop();
     if (byMpt) return releaseTransmitter();
     accPath_ReleaseExternal();
@@ -128,9 +133,7 @@ bool dtmf_BeginBurst() {
 }
 
 void onKeyDown(const DtmfKeyDown& key) {
-    if (hunt_IsPayloadPhase() || hunt_GetSignallingOwner() == SIGNALLING_OWNER_CALL_CONTROL) {
-        dtmf_OnKeyDown(key);
-    }
+    if (hunt_IsPayloadPhase() || isOutside()) dtmf_OnKeyDown(key);
 }
 
 constexpr MsgRow messages[] = {
