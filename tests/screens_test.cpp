@@ -453,6 +453,19 @@ TEST(Screens, WhoeverHasChosenWhomHisStatusGoesToIsBackAtTheHomeScreen) {
         pages);
 }
 
+TEST(Screens, ADigitBehindASentStatusDoesNotBringBackThatItIsBeingSent) {
+    Personality pages = pages_Default();
+    pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);
+    user_WithRadio(
+        [] {
+            user_Chooses("Statuses/Busy");
+            EXPECT_TRUE(simPanel_WaitFor("Status sent")) << simPanel_Text();
+            user_Presses("2");
+            EXPECT_EQ(user_Waits(5000), "DMR direct / Digital / Zones  Menu");
+        },
+        pages);
+}
+
 TEST(Screens, AnUpdateThatIsOfferedLeavesTheTextThatIsBeingWritten) {
     Personality pages = pages_Default();
     pages.set(powerUp_channel, 0, 0, SIM_DMR_DIRECT);

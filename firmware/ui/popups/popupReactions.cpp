@@ -791,8 +791,9 @@ bool popup_CoversNumber(PwWindow* popup) {
 }
 
 bool popup_CoversHome(PwWindow* popup) {
+    // A popup beneath it would stand there again, and tell what is over.
     return is(popup, {SCREEN_POPUP}) && popup_GetRecord(popup).mode == POPUP_TIMED &&
-           screen_GetWindowKind(screenUnder(popup)) == SCREEN_KIND_HOME;
+           screen_GetWindowKind(popup->parent) == SCREEN_KIND_HOME;
 }
 
 // One that stays until a key tells what has become of the text.
