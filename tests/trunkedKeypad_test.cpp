@@ -1724,16 +1724,22 @@ TEST(TrunkedKeypad, WhoeverLooksAtTheSignalAsHeIsCalledTalksToHisPartnerAlsoBehi
 }
 
 TEST(TrunkedKeypad, PrivacyIsSwitchedOffAndOnWhereADmrSystemHasIt) {
-    Site(DMR).meets({[](TrunkedRadio&) {
-                        for (const auto& [keys, says] :
-                             {std::pair{"up right", "Privacy off"}, {"down right", "Privacy on"}}) {
-                            user_Chooses("Settings/Privacy");
-                            user_Presses(keys);
-                            EXPECT_TRUE(simPanel_WaitFor(says)) << simPanel_Text();
-                            user_Presses("left left left");
-                        }
-                    }},
-                    [](Personality& pages) { pages.set(trunkPrivacy_on, SIM_DMR, 0, 1); });
+    const auto user = [](TrunkedRadio&) {
+        for (const auto& [keys, says] :
+             {std::pair{"up right", "Privacy off"}, {"down right", "Privacy on"}}) {
+            user_Chooses("Settings/Privacy");
+            user_Presses(keys);
+            EXPECT_TRUE(simPanel_WaitFor(says)) << simPanel_Text();
+            user_Presses("left left left");
+        }
+    };
+    for (const ParamSystemType type : {SYSTEM_TYPE_DMR_TIER3, SYSTEM_TYPE_BOTH}) {
+        SCOPED_TRACE(type);
+        Site(DMR).meets({user}, [=](Personality& pages) {
+            pages.set(system_type, SIM_DMR, 0, type);
+            pages.set(trunkPrivacy_on, SIM_DMR, 0, 1);
+        });
+    }
 }
 
 // Whether that call still goes on or has ended meanwhile.

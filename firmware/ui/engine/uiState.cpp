@@ -464,6 +464,9 @@ UnitKind uiState_UnitKind() {
     if (!self.radio.trunked) return UNIT_CONVENTIONAL;
     return self.channel.sites == SITES_OF_DMR ? UNIT_TIER_3 : UNIT_MPT1327;
 }
+bool uiState_MeetsDmrSites() {
+    return self.radio.trunked && (self.channel.sites & SITES_OF_DMR) != 0;
+}
 bool uiState_IsTrunked() { return self.radio.trunked; }
 bool uiState_UiVariantNot1() { return !self.radio.trunked; }
 bool uiState_ServiceFlag() {

@@ -39,6 +39,7 @@ bool uiState_MatchesNotice(const PersMessage& notice);  // it answers the user i
 
 enum UnitKind : uint32_t { UNIT_CONVENTIONAL, UNIT_TIER_3, UNIT_MPT1327 };
 UnitKind uiState_UnitKind();
+bool uiState_MeetsDmrSites();  // perhaps those of MPT1327, too
 bool uiState_IsTrunked();
 bool uiState_UiVariantNot1();  // conventional operation
 bool uiState_ServiceFlag();    // the other kind of operation is programmed too

@@ -98,7 +98,7 @@ constinit const Rule rules[] = {
     {{SCREEN_SCANNING}, mayScan},
     {{SCREEN_PRIVACY},
      [](Ask question) {
-         const bool isDigital = uiState_SelectionMode() || uiState_UnitKind() == UNIT_TIER_3;
+         const bool isDigital = uiState_SelectionMode() || uiState_MeetsDmrSites();
          return isDigital && (uiState_HasPrivacy() || !question.fromMenu);
      }},
     {{20}, [](Ask) { return uiState_UnitWord656() != CHANNEL_SIGNALS_DMR; }},
