@@ -14,7 +14,7 @@
 
 namespace {
 
-constexpr uint32_t CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 3500;
+constexpr uint32_t CALM_MS = 30'000, OUTCOME_MS = 4000, TALKS_MS = 3300;
 
 struct User : AsBeforeUser {
     const SimSite& site;
@@ -128,7 +128,7 @@ std::string User::outcomes() {
         all += std::string(wish.name) + ": " + simPanel_Text();
         panel_Do("talk on");
         sim_RunFor(TALKS_MS);
-        all += " > " + simPanel_Text() + (sim_TransmitsWithin(300) ? " (talks)" : "");
+        all += " > " + simPanel_Text() + (sim_TransmitsWithin(500) ? " (talks)" : "");
         panel_Do("talk off");
         all += "\n";
     }
