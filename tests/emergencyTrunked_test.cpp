@@ -122,6 +122,10 @@ void amidCallForHelp(void (*act)(TrunkedRadio&)) {
     }
 }
 
+void letThemInterrupt(Personality& pages) {
+    pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
+}
+
 }  // namespace
 
 TEST(TrunkedEmergencies, AreHeardUnlessTheyAreCancelled) {
@@ -1468,9 +1472,8 @@ TEST(TrunkedEmergencies, InterruptWhoeverRingsWhereTheyMay) {
             sim_RunUntil(26'000);
         };
     };
-    sim_TrunkedFleet(
-        SIM_DMR, {colleague(true), colleague(false), needsHelp(15'000, 18'000)},
-        [&](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
+    sim_TrunkedFleet(SIM_DMR, {colleague(true), colleague(false), needsHelp(15'000, 18'000)},
+                     letThemInterrupt);
 }
 
 // Perhaps because of it: he hears it again afterwards.
@@ -1498,9 +1501,8 @@ TEST(TrunkedEmergencies, DontInterruptTheCallForWhichSomebodyHasLeftThem) {
             EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
         };
     };
-    sim_TrunkedFleet(
-        SIM_DMR, {colleague(true), colleague(false), needsHelp(10'000, 41'000)},
-        [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
+    sim_TrunkedFleet(SIM_DMR, {colleague(true), colleague(false), needsHelp(10'000, 41'000)},
+                     letThemInterrupt);
 }
 
 // Those who aren't of the group that is called would talk to nobody.
@@ -1539,9 +1541,8 @@ TEST(TrunkedEmergencies, LeaveNobodyAloneInTheCallThatTheyInterrupt) {
         EXPECT_TRUE(callMgr_IsEmergencyCall()) << simPanel_Text();
         EXPECT_TRUE(site.hasPrinted("P_CLEAR telephone")) << site.printed();
     };
-    sim_TrunkedFleet(
-        SIM_DMR, {member, partner, needsHelp(25'000, 28'000), onTelephone},
-        [](Personality& pages) { pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1); });
+    sim_TrunkedFleet(SIM_DMR, {member, partner, needsHelp(25'000, 28'000), onTelephone},
+                     letThemInterrupt);
 }
 
 TEST(TrunkedEmergencies, InterruptWhoeverHasLeftTheFormerOneOfThatColleague) {
@@ -1571,9 +1572,7 @@ TEST(TrunkedEmergencies, InterruptWhoeverHasLeftTheFormerOneOfThatColleague) {
         needsHelp(9000, 18'000)(radio);
         needsHelp(94'000, 98'000)(radio);
     };
-    sim_TrunkedFleet(SIM_DMR, {leaves(true), leaves(false), colleague}, [](Personality& pages) {
-        pages.set(numbering_interruptsForEmergency, SIM_DMR, 0, 1);
-    });
+    sim_TrunkedFleet(SIM_DMR, {leaves(true), leaves(false), colleague}, letThemInterrupt);
 }
 
 TEST(TrunkedEmergencies, AreNotTalkedOverByWhoeverHoldsPttAmidALongText) {

@@ -3,6 +3,7 @@
 // long as there is one, stays with whoever needs help, and its user is heard in the call that he
 // sees. His own call for help comes before them all.
 #include <algorithm>
+#include <functional>
 #include <random>
 #include <utility>
 
@@ -366,6 +367,17 @@ struct Scene {
     }
 };
 
+// In which nothing happens by chance. A call for help may take its user out of another one.
+void withScene(const std::function<void(Scene&)>& test) {
+    Personality pages = pages_Default();
+    sim_PutIntoSystem(pages, SIM_DMR);
+    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
+        Scene scene{std::mt19937(1), true, false, 0};
+        scene.start();
+        test(scene);
+    }));
+}
+
 }  // namespace
 
 TEST(ManyCallsChance, TheRadioIsInOneAndHeardThereAndStaysWithWhoeverNeedsHelp) {
@@ -427,13 +439,9 @@ TEST(ManyCallsChance, WhoeverCallsForHelpAsHisGroupCallsIsInItsCallAfterwards) {
 
 // Whether or not the bearer leads his call for help into that of his group.
 TEST(ManyCallsChance, WhoeverHasCalledForHelpIsBackInHisGroupsCall) {
-    Personality pages = pages_Default();
-    sim_PutIntoSystem(pages, SIM_DMR);
     for (const bool joinsCalls : {false, true}) {
         SCOPED_TRACE(joinsCalls);
-        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-            Scene scene{std::mt19937(1), true, false, 0};
-            scene.start();
+        withScene([=](Scene& scene) {
             scene.joinsCalls = joinsCalls;
             scene.begin("dmr-group:101", false);
             sim_RunFor(2000);
@@ -446,7 +454,7 @@ TEST(ManyCallsChance, WhoeverHasCalledForHelpIsBackInHisGroupsCall) {
             scene.app.hangUp();
             sim_RunFor(5000);
             EXPECT_FALSE(scene.calls[0].isMember) << "but he can leave it";
-        }));
+        });
     }
 }
 
@@ -476,11 +484,7 @@ TEST(ManyCallsChance, WhoeverHasBegunAGroupsCallIsBackInItBehindTwoCallsForHelp)
 
 // His call for help has begun the one in which his colleagues go on talking.
 TEST(ManyCallsChance, WhoeverHasCalledHisGroupForHelpHearsWhatItSaysAfterwards) {
-    Personality pages = pages_Default();
-    sim_PutIntoSystem(pages, SIM_DMR);
-    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-        Scene scene{std::mt19937(1), true, false, 0};
-        scene.start();
+    withScene([](Scene& scene) {
         scene.app.put(HELP);
         sim_RunFor(5000);
         EXPECT_EQ(scene.talkIn, 101u);
@@ -497,17 +501,13 @@ TEST(ManyCallsChance, WhoeverHasCalledHisGroupForHelpHearsWhatItSaysAfterwards) 
         scene.begin("dmr-group:101", true);
         sim_RunFor(2000);
         EXPECT_TRUE(simPanel_Text().starts_with("Emergency")) << simPanel_Text();
-    }));
+    });
 }
 
 TEST(ManyCallsChance, WhoeverCallsForHelpAgainHearsWhatHisGroupSaysAfterwardsThoughHeHadLeftIt) {
-    Personality pages = pages_Default();
-    sim_PutIntoSystem(pages, SIM_DMR);
     for (const bool joinsCalls : {false, true}) {
         SCOPED_TRACE(joinsCalls);
-        EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-            Scene scene{std::mt19937(1), true, false, 0};
-            scene.start();
+        withScene([=](Scene& scene) {
             scene.joinsCalls = joinsCalls;
             for (int i = 0; i < 2; i++) {
                 scene.app.put(HELP);
@@ -519,17 +519,13 @@ TEST(ManyCallsChance, WhoeverCallsForHelpAgainHearsWhatHisGroupSaysAfterwardsTho
                 sim_RunFor(5000);
                 for (const Call& each : scene.calls) EXPECT_FALSE(each.isMember);
             }
-        }));
+        });
     }
 }
 
 // The bearer has called it one for help no longer.
 TEST(ManyCallsChance, WhoeverHasCalledForHelpAndLeftThatCallHearsAColleagueWhoDoesSoInIt) {
-    Personality pages = pages_Default();
-    sim_PutIntoSystem(pages, SIM_DMR);
-    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-        Scene scene{std::mt19937(1), true, false, 0};
-        scene.start();
+    withScene([](Scene& scene) {
         scene.app.put(HELP);
         sim_RunFor(5000);
         scene.app.del(HELP);
@@ -543,16 +539,12 @@ TEST(ManyCallsChance, WhoeverHasCalledForHelpAndLeftThatCallHearsAColleagueWhoDo
             sim_RunFor(5000);
             EXPECT_FALSE(call.isMember);
         }
-    }));
+    });
 }
 
 // The bearer still calls it one for help.
 TEST(ManyCallsChance, WhoeverTalksAgainWhereHeHasCalledForHelpStaysOutOfItOnceHeHasLeftIt) {
-    Personality pages = pages_Default();
-    sim_PutIntoSystem(pages, SIM_DMR);
-    EXPECT_TRUE(sim_WithNewRadio(pages, [&] {
-        Scene scene{std::mt19937(1), true, false, 0};
-        scene.start();
+    withScene([](Scene& scene) {
         scene.joinsCalls = true;
         scene.app.put(HELP);
         sim_RunFor(5000);
@@ -568,5 +560,5 @@ TEST(ManyCallsChance, WhoeverTalksAgainWhereHeHasCalledForHelpStaysOutOfItOnceHe
         scene.app.hangUp();
         sim_RunFor(5000);
         EXPECT_FALSE(scene.calls[0].isMember) << simPanel_Text();
-    }));
+    });
 }
